@@ -1,0 +1,27 @@
+# The front door: CMake does the work (see CMakePresets.json).
+.PHONY: run test bench setup build
+.NOTPARALLEL:
+
+PRESET = armv7
+# An ARMv7 machine runs the programs directly.
+EMULATOR = $(if $(filter armv7%,$(shell uname -m)),,qemu-arm)
+
+run: build
+	@mkdir -p out
+	$(EMULATOR) build/armv7/host/host > out/console.txt
+
+test: build
+	ctest --preset armv7
+	cmake --preset armv7-sanitized
+	cmake --build --preset armv7-sanitized
+	ctest --preset armv7-sanitized
+
+bench: build
+	$(EMULATOR) build/armv7/bench/bench
+
+build: setup
+	cmake --preset $(PRESET)
+	cmake --build --preset $(PRESET)
+
+setup:
+	@scripts/setup

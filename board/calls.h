@@ -1,0 +1,31 @@
+// The board's record of calls, kept by every simulated function.
+//
+//     if (auto refused = noteCall("hd_gfx_scale", *scale))
+//         return *refused;
+#pragma once
+
+#include <optional>
+#include <span>
+
+#include "dsp/types.h"
+
+namespace board {
+
+/** Records a call; answers the result that a test has ordered for it, if any. */
+std::optional<i32> noteCall(const char *function, std::span<const u8> argument);
+
+template <typename T>
+std::optional<i32> noteCall(const char *function, const T &argument)
+{
+    return noteCall(function, std::span(reinterpret_cast<const u8 *>(&argument), sizeof(argument)));
+}
+
+inline std::optional<i32> noteCall(const char *function)
+{
+    return noteCall(function, std::span<const u8>());
+}
+
+/** For calls that come with every frame or oftener: counts without a copy. */
+std::optional<i32> countCall(const char *function);
+
+} // namespace board

@@ -1,0 +1,34 @@
+// The tagged heap: ordinary memory of the library's modules, with guard words and a running total.
+#pragma once
+
+#include "dsp/types.h"
+
+/** Guard record before and after the caller's bytes of each block. */
+struct SAL_MEM_HEAD {
+    u32 magic;
+    u32 allocSize;
+    void *raw;
+};
+static_assert(sizeof(SAL_MEM_HEAD) == 12);
+
+extern "C" {
+void *SAL_memAlloc(u32 size, const char *name);
+void *SAL_memCalloc(u32 size);
+void *SAL_memAlign(u32 size, u32 align, const char *name);
+i32 SAL_allocMemFree(void *block);
+u32 SAL_memTotalLen();
+u32 SAL_memPageSize();
+u32 **SAL_memArray2D(u32 rows, u32 cols);
+void *SAL_memCpy(void *destination, const void *source, u32 length);
+}
+
+namespace dsp {
+
+/** A zeroed record of type T from the tagged heap, or nullptr. */
+template <typename T>
+T *allocRecord(const char *name)
+{
+    return static_cast<T *>(SAL_memAlloc(sizeof(T), name));
+}
+
+} // namespace dsp

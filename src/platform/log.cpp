@@ -1,0 +1,157 @@
+// Console logging, and the pair of lines that every event becomes. Called from every thread.
+#include "platform/log.h"
+
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+
+#include "platform/log4j.h"
+#include "platform/text.h"
+#include "system/soc_start.h"
+
+LOG_SOURCE("DSP", "sal_log");
+
+namespace {
+
+constexpr const char *colours[] = {
+    "\033[m",     "\033[0;31m", "\033[0;32m", "\033[0;33m", "\033[0;34m",
+    "\033[0;35m", "\033[0;36m", "\033[1;30m", "\033[1;33m", "\033[1;37m",
+};
+constexpr u32 resetColour = 0;
+
+struct LevelLook {
+    const char *word;
+    u32 colour;
+};
+constexpr LevelLook levelLooks[] = {{"ERROR", 1}, {"WARN", 8}, {"INFO", 2}, {"DBG", 6}};
+
+constexpr size_t ttyNameLength = 20;
+
+std::atomic<u32> glogLevel = 2;
+std::atomic<u32> glogRedirect = 0;
+char glogTtyName[ttyNameLength + 1];
+
+// A failed redirection is reported on the line's own console, else it would report itself forever.
+thread_local bool isReportingRedirect;
+
+void writeLine(u32 colour, const char *format, va_list arguments, bool resetsAfter)
+{
+    va_list ownArguments;
+    va_copy(ownArguments, arguments);
+    flockfile(stdout); // lines of other threads stay whole
+    SAL_logSetColor(resetColour);
+    if (u32 now = SysHal_drvGettime())
+        printf("[%u.%u] ", now / 1000, now % 1000);
+    if (colour < std::size(colours))
+        SAL_logSetColor(colour);
+    vprintf(format, ownArguments);
+    if (resetsAfter)
+        SAL_logSetColor(resetColour);
+    funlockfile(stdout);
+    va_end(ownArguments);
+}
+
+/** Sends the system console's output to a terminal; false when that does not open. */
+bool sendConsoleTo(const char *terminal)
+{
+    int fd = open(terminal, O_WRONLY);
+    if (fd < 0)
+        return false;
+    int result = ioctl(fd, TIOCCONS);
+    close(fd);
+    if (result != 0) {
+        isReportingRedirect = true;
+        LOG_ERROR("ioctl error");
+        isReportingRedirect = false;
+    }
+    return true;
+}
+
+} // namespace
+
+i32 SAL_logPrint(u32 level, u32 colour, const char *format, ...)
+{
+    if (level > glogLevel)
+        return 0;
+    va_list arguments;
+    va_start(arguments, format);
+    if (glogRedirect && !isReportingRedirect) {
+        if (sendConsoleTo(glogTtyName)) {
+            writeLine(colour, format, arguments, false);
+            fflush(stdout); // before the console comes back
+            sendConsoleTo("/dev/console");
+        } else {
+            glogRedirect = 0;
+            glogTtyName[0] = '\0';
+        }
+    }
+    writeLine(colour, format, arguments, true);
+    va_end(arguments);
+    return 0;
+}
+
+void SAL_logSetColor(u32 colour)
+{
+    fputs(colours[colour], stdout);
+}
+
+i32 SAL_logLevel(u32 level)
+{
+    glogLevel = level;
+    LOG_WARN("Set debug level %d success!", level);
+    return 0;
+}
+
+i32 SAL_logRedirect(const char *name)
+{
+    size_t length = strlen(name);
+    if (length > ttyNameLength) {
+        LOG_ERROR("ttyname too long! ERROR!");
+        return -1;
+    }
+    if (length == 1) {
+        glogRedirect = 0;
+    } else {
+        dsp::copyText(glogTtyName, name);
+        glogRedirect = 1;
+    }
+    LOG_WARN("Set glogRedirect %d! tty:%s", glogRedirect.load(), glogTtyName);
+    return 0;
+}
+
+i32 SAL_logResetdirect()
+{
+    glogRedirect = 0;
+    return 0;
+}
+
+namespace dsp {
+
+bool isLogged(u32 level)
+{
+    return level <= glogLevel || Log4j_recordLevel(level) == 0;
+}
+
+void writeLog(const LogSource &source, u32 level, const char *function, int line,
+              const char *format, ...)
+{
+    char text[2048];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof(text), format, arguments);
+    va_end(arguments);
+
+    const LevelLook &look = levelLooks[level];
+    SAL_logPrint(level, look.colour, "[%s] %s|%s|%s|%d: %s\n", source.tag, look.word, source.file,
+                 function, line, text);
+    if (Log4j_recordLevel(level) == 0)
+        dsp::forwardLog(function, line, text);
+}
+
+} // namespace dsp

@@ -1,0 +1,23 @@
+// Forwarding of log lines to the device's log service.
+#pragma once
+
+#include "dsp/types.h"
+
+extern "C" {
+i32 Log4j_recordLevel(u32 level); // 0 when lines of this level are forwarded, else -1
+i32 Log4j_updateSyncStatus(u32 flag);
+u32 Log4j_getSyncStatus();
+i32 Log4j_setRecordLevel(u32 level);
+i32 Log4j_init();
+
+i32 Log4j_procProcess(char *text);
+const char *Log4j_getFuncitonList();
+void Log4j_helpInfo();
+}
+
+namespace dsp {
+
+/** Hands one record to the log service and marks that a sync is due. */
+void forwardLog(const char *function, int line, const char *text);
+
+} // namespace dsp

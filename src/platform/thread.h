@@ -1,0 +1,40 @@
+// Creation, naming and end of the library's threads.
+#pragma once
+
+#include <pthread.h>
+
+#include "dsp/types.h"
+#include "platform/log.h"
+
+extern "C" {
+using SAL_THR_ENTRY = void *(*)(void *);
+
+i32 SAL_thrCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u32 stackSize, void *arg);
+i32 SAL_thrInheritCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u32 stackSize,
+                         void *arg);
+i32 SAL_setThrName(const char *name);
+i32 SAL_thrJoin(pthread_t *thread);
+void SAL_thrDelete(pthread_t *thread);
+i32 SAL_thrChangePri(pthread_t *thread, u32 priority);
+void SAL_thrExit(void *result);
+}
+
+namespace dsp {
+
+/** The priority that nearly all modules ask for: the middle of the real-time range. */
+u32 middlePriority();
+
+/** The kernel's id of the calling thread. */
+long threadId();
+
+/** Keeps a thread's handle in global_thread, for the debug reports. */
+void rememberThread(pthread_t thread);
+
+} // namespace dsp
+
+/** First line of a thread entry: names the thread and reports that it runs. */
+#define ENTER_THREAD(name)                                                                         \
+    do {                                                                                           \
+        LOG_INFO("%s tsk is running, pid is %ld ", name, dsp::threadId());                         \
+        SAL_setThrName(name);                                                                      \
+    } while (false)
