@@ -1,0 +1,76 @@
+// Camera commands (groups 0x8001 and 0x8007) with their records: capture, picture geometry, light
+// and ISP. `chan` of SendCmdToDsp is the camera, 0 visible and 1 infrared.
+#pragma once
+
+#include <cstddef>
+
+#include "dsp/types.h"
+
+enum CAPT_HOST_CMD : u32 {
+    HOST_CMD_CAPT_START = 0x80010001,
+    HOST_CMD_CAPT_STOP = 0x80010002,
+    HOST_CMD_CAPT_SET_VIDEO_PARAM = 0x80010003, // CAPT_CROP_PRM
+    HOST_CMD_CAPT_SET_ROTATE = 0x80010004,      // no effect: the hardware record decides
+    HOST_CMD_CAPT_SET_MIRROR = 0x80010005,      // CAPT_MIRROR_PRM
+    HOST_CMD_CAPT_SET_WDR = 0x80010006,         // u32: 1 two exposures per picture, 0 one
+    HOST_CMD_CAPT_SET_CALIB_PARAM = 0x80010008, // DFR_CALIB_PARAM
+    HOST_CMD_CAPT_SET_OFFSET = 0x8001000C,      // CAPT_CENTER_OFFSET
+
+    HOST_CMD_USB_CAPT_START = 0x80011001,
+    HOST_CMD_USB_CAPT_STOP = 0x80011002,
+
+    HOST_CMD_CAPT_LIGHT_CTRL = 0x80070001, // CAPT_LIGHT_PRM
+    HOST_CMD_SET_ISP_PARAM = 0x80070002,   // CAPT_ISP_KEY_PRM
+    HOST_CMD_GET_ISP_PARAM = 0x80070003,   // CAPT_ISP_KEY_PRM, the value is filled
+    HOST_CMD_SENSOR_START = 0x80070100,    // wakes a sensor from standby
+    HOST_CMD_SENSOR_STOP = 0x80070101,     // standby
+};
+
+/** The part of the visible camera's picture that consumers show, in pixels of the whole picture. */
+struct CAPT_CROP_PRM {
+    u32 mode; // 1 applies the rectangle, any other value goes back to the centre-offset window
+    u32 reserved;
+    u32 uiX;
+    u32 uiY;
+    u32 uiW; // at least 4, as the height
+    u32 uiH;
+};
+static_assert(sizeof(CAPT_CROP_PRM) == 24);
+
+/** Moves the centre of the visible camera's window and keeps as much of the picture as it can. */
+struct CAPT_CENTER_OFFSET {
+    u32 mode; // 1 applies the offset, 0 goes back to the whole picture
+    i32 uiCenterX;
+    i32 uiCenterY;
+};
+static_assert(sizeof(CAPT_CENTER_OFFSET) == 12);
+
+struct CAPT_MIRROR_PRM {
+    u32 reserved;
+    u32 mode;
+};
+static_assert(sizeof(CAPT_MIRROR_PRM) == 8);
+
+/** Stereo calibration of the camera pair; matrices row by row. */
+struct DFR_CALIB_PARAM {
+    double left_cam_k[9];
+    double left_cam_d[8];
+    double right_cam_k[9];
+    double right_cam_d[8];
+    double extrinsic_R[9];
+    double extrinsic_T[3];
+};
+static_assert(sizeof(DFR_CALIB_PARAM) == 368);
+static_assert(offsetof(DFR_CALIB_PARAM, extrinsic_T) == 344);
+
+struct CAPT_LIGHT_PRM {
+    u32 reserved;
+    u32 level; // 0 to 100
+};
+static_assert(sizeof(CAPT_LIGHT_PRM) == 8);
+
+struct CAPT_ISP_KEY_PRM {
+    u32 key;
+    i32 value;
+};
+static_assert(sizeof(CAPT_ISP_KEY_PRM) == 8);

@@ -1,0 +1,21 @@
+// Supervision of the started cameras: restarts a sensor that fell silent, asks the host for a
+// reboot when that does not help, and tells the software watchdog.
+#pragma once
+
+#include "dsp/types.h"
+
+enum CaptWorkStatus : u32 {
+    CAPT_WORK_NORMAL,
+    CAPT_WORK_RESTARTED,
+    CAPT_WORK_REBOOT,
+};
+
+extern "C" {
+void *Capt_drvVideoDetectThr(void *arg);
+void Capt_drvNoSingalCheck(u32 chan);
+i32 Capt_drvCheckReboot(u32 chan);
+
+// Hooks of the software watchdog; the first word of the status buffer is the task id.
+i32 Capt_drvWorkStatus(void *status);
+i32 Capt_drvReset();
+}
