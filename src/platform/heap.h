@@ -24,6 +24,9 @@ void *SAL_memCpy(void *destination, const void *source, u32 length);
 
 namespace dsp {
 
+/** Whether this run keeps lists of its allocations; decided for good by the first question. */
+bool keepsMemoryLists();
+
 /** A zeroed record of type T from the tagged heap, or nullptr. */
 template <typename T>
 T *allocRecord(const char *name)

@@ -1,0 +1,43 @@
+// BMP pictures to NV12 and back, in ordinary memory. NV12 is tightly packed here: the luma plane,
+// then the interleaved chroma plane, both with a pitch of the picture's width.
+#pragma once
+
+#include <span>
+
+#include "dsp/types.h"
+
+/** Pixel data of a 24-bit picture, bottom row first, rows padded to words. */
+struct SAL_BMP_PIC {
+    const u8 *pData;
+    i32 width;
+    i32 height;
+};
+static_assert(sizeof(SAL_BMP_PIC) == 12);
+
+struct SAL_BMP_INFO {
+    const u8 *pData;
+    u32 width;
+    u32 height;
+    u32 bytesPerPixel;
+};
+static_assert(sizeof(SAL_BMP_INFO) == 16);
+
+extern "C" {
+/** nv12Out needs room for width x height x 3 / 2 bytes: see dsp::decodeBmp for outside pictures. */
+i32 SAL_bmpPicDec(const u8 *bmp, u32 len, u8 *nv12Out, u32 *pWidth, u32 *pHeight);
+/** The writers replace the NV12 picture in its own buffer of bufSize bytes. */
+i32 SAL_nv12Tobmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen);
+/** 32 bits a pixel, of every pixelInter-th pixel and row; the top row comes first. */
+i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, u32 pixelInter);
+i32 SAL_32bitBmpGetInfo(const u8 *bmp, u32 len, SAL_BMP_INFO *pInfo);
+i32 SAL_bmpTonv12(const SAL_BMP_PIC *pPic, u8 *nv12Out);
+i32 SAL_bmpToBGRY(const SAL_BMP_PIC *pPic, u32 width, u32 height, u8 *yOut, u8 *bOut, u8 *gOut,
+                  u8 *rOut);
+}
+
+namespace dsp {
+
+/** SAL_bmpPicDec with a limit: a picture that does not fit into `nv12` is refused. */
+i32 decodeBmp(std::span<const u8> bmp, std::span<u8> nv12, u32 *width, u32 *height);
+
+} // namespace dsp

@@ -1,0 +1,31 @@
+// Shrinks pictures in ordinary memory to a fixed size with their aspect kept; the bands left over
+// become near-white. Used by the face module before detection and modelling.
+#pragma once
+
+#include "dsp/types.h"
+
+struct ZORDS_FRAME_PRM {
+    const u8 *srcBuf;
+    u32 srcWidth;  // a multiple of 4
+    u32 srcHeight; // a multiple of 4
+    u32 srcStride;
+    u32 srcPadRows; // rows between the used ones and the chroma plane
+    u8 *dstBuf;
+    u32 dstWidth; // even; also the line pitch
+    u32 dstHeight;
+};
+static_assert(sizeof(ZORDS_FRAME_PRM) == 32);
+
+enum ZordsResult : u32 {
+    ZORDS_DONE = 1,
+    ZORDS_BAD_SIZE = 0x80000000, // or a buffer is missing
+    ZORDS_NO_RECORD = 0x80000001,
+};
+
+extern "C" {
+u32 ZORDS_DownSmpOneFrame_NV12(const ZORDS_FRAME_PRM *pPrm);
+u32 ZORDS_DownSmpOneFrame_I420(const ZORDS_FRAME_PRM *pPrm);
+/** I420 without gaps: srcStride and srcPadRows are ignored, all sizes are multiples of 4. */
+u32 ZORDS_DownSmpOneFrame(const ZORDS_FRAME_PRM *pPrm);
+u32 ZORDS_DownSmpOneFrame_Y(const ZORDS_FRAME_PRM *pPrm);
+}
