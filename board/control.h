@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "board/hardware.h"
 #include "dsp/types.h"
 
 namespace board {
@@ -28,5 +29,32 @@ void clearCalls();
 
 /** Lets the next `count` calls of a function answer `result` and do nothing. */
 void failNext(const std::string &function, u32 count = 1, i32 result = -1);
+
+// --- Memory and clocks -------------------------------------------------------------------------
+
+/** What is live in media memory: equal numbers before and after a piece of work show no leak. */
+struct MemoryUse {
+    u32 blocks;      // asked for by the library
+    u32 unitBlocks;  // pictures and buffers of the simulated units
+    u32 allocations; // named ones
+    u32 mappings;
+
+    bool operator==(const MemoryUse &) const = default;
+};
+MemoryUse memoryUse();
+
+/** Puts both clocks and `times` forward; waits that this ends return at once. */
+void advanceClock(u32 milliseconds);
+
+/** Sets what `times` answers now; it goes on from there. */
+void setTicks(u32 ticks);
+
+// --- Device ------------------------------------------------------------------------------------
+
+/** The hardware record as the next request will read it: tests change it before InitDspSys. */
+CPLD_HW_INFO &hardware();
+
+/** Where a path of the device ("/home/config/dspdata/x") lies on this machine. */
+std::string machinePath(const std::string &devicePath);
 
 } // namespace board

@@ -1,0 +1,23 @@
+// The board's clock for its own units: waits that end with an event, a time, or the process.
+#pragma once
+
+#include <functional>
+
+#include "dsp/types.h"
+
+namespace board {
+
+/**
+ * Waits until the condition holds; false when the time has passed on the board's clock, or when
+ * the process ends. A negative time never passes. The condition is called without any lock, again
+ * after each wakeWaits() and every few milliseconds.
+ */
+bool waitFor(i32 milliseconds, const std::function<bool()> &condition);
+
+/** Lets all waits look again: called by a unit after a change that somebody may wait for. */
+void wakeWaits();
+
+/** Ends all waits for good (hd_videoproc_uninit). */
+void endWaits();
+
+} // namespace board
