@@ -1,9 +1,19 @@
-// Start of the SoC's media layer and its clock.
+// Start of the SoC's media interface with its common memory pools, and its clock.
 #pragma once
 
 #include "dsp/types.h"
 
 extern "C" {
+i32 Sys_tskCreate(u32 boardType);
+i32 Sys_tskDelete();
+i32 Sys_tskInit();
+i32 Sys_tskDeInit();
+
+i32 Sys_drvCreate(u32 boardType);
+i32 Sys_drvDelete();
+
+i32 SysHal_drvInit();
+i32 SysHal_drvDeInit();
 /** The SoC's clock in milliseconds; 0 until the media layer has been started. */
 u32 SysHal_drvGettime();
 }

@@ -1,0 +1,13 @@
+// Board defaults that start-up writes into the parameter block and into the capture layer.
+#pragma once
+
+#include "dsp/types.h"
+
+extern "C" {
+i32 BoardTypeParse_InitDispPrm();
+i32 BoardTypeParse_InitDecPrm();
+i32 BoardTypeParse_InitAudPrm();
+i32 BoardTypeParse_InitVencPrm();
+i32 BoardTypeParse_SetViPrm();  // capture rotation
+i32 BoardTypeParse_SetAfType(); // lens types
+}
