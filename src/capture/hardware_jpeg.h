@@ -1,0 +1,54 @@
+// JPEG decoding with the SoC's decoder unit: channel 0 for pictures, channel 1 for the frames of
+// the USB camera. Used by the picture decoder and the USB camera.
+#pragma once
+
+#include <atomic>
+#include <mutex>
+
+#include "dsp/types.h"
+#include "platform/frame.h"
+
+/** One decoder channel. It lives as long as the process. */
+struct JDEC_CHAN {
+    std::atomic<u32> busy;
+    u32 created;
+    u32 inPort;
+    u32 outPort; // what the frame distribution binds for the USB camera
+    u32 path;
+    u32 block; // the bitstream area
+    u32 phyAddr;
+    u8 *virAddr;
+    u32 size;
+    u32 writePos; // of the next coded picture in the bitstream area
+    std::mutex lock;
+};
+
+constexpr u32 JDEC_CHAN_PICTURE = 0;
+constexpr u32 JDEC_CHAN_USB = 1;
+constexpr u32 JDEC_CHAN_COUNT = 2;
+
+/** Request for an output frame; a block is taken when phyAddr is 0. */
+struct JDEC_FRAME_REQ {
+    u32 pixelFormat;
+    u32 ddrId; // HAL_DDR_FIRST or HAL_DDR_SECOND
+    u32 phyAddr;
+    u8 *virAddr;
+    u32 blk;
+    u32 size;
+    u32 width;
+    u32 height;
+};
+static_assert(sizeof(JDEC_FRAME_REQ) == 32);
+
+extern "C" {
+i32 Jdec_halCreate(u32 chan);
+i32 Jdec_halDelete(u32 chan);
+i32 Jdec_halSetPrm(u32 chan, u32 prm);
+i32 Jdec_GetHandle(u32 chan, JDEC_CHAN **pHandle);
+
+i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut);
+i32 Jdec_halUsbCamHardProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut);
+
+i32 Jdec_halMemAlloc(SOC_VIDEO_FRAME *pFrame, u32 noMap, u32 ddrId);
+i32 Jdec_halAllocFrameBuf(JDEC_FRAME_REQ *pReq, SOC_VIDEO_FRAME *pFrame);
+}

@@ -1,0 +1,25 @@
+// The USB camera as a capture object: finds the camera, reads its frames on a thread of its own and
+// feeds them to the JPEG hardware, whose output the frame distribution takes.
+#pragma once
+
+#include "capture/hardware_jpeg.h"
+#include "dsp/types.h"
+
+struct USB_CAM_CAPT_CTRL;
+
+extern "C" {
+/** Prepares the capture object; the handle's outPort is the port of its pictures. */
+i32 usbCamCapt_drvCreate(u32 idx, JDEC_CHAN **pHandle);
+/** Searches until a camera has started; -1 when the search was stopped. */
+i32 usbCapt_drvFrameStart();
+i32 usbCapt_drvFrameStop();
+
+i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl);
+i32 usbCamCapt_drvDevStart(const char *nodeName);
+i32 usbCamCapt_drvDevExit();
+void *usbCam_drvGetFramesThr(void *pCtrl);
+
+void usbCamCapt_drvSaveJpeg(); // the next coded frame goes to a file
+void usbCamCapt_drvSaveJdecYUV();
+i32 usbCam_drvGetYUVfromDup();
+}
