@@ -57,4 +57,19 @@ CPLD_HW_INFO &hardware();
 /** Where a path of the device ("/home/config/dspdata/x") lies on this machine. */
 std::string machinePath(const std::string &devicePath);
 
+// --- Cameras ------------------------------------------------------------------------------------
+
+enum class Signal {
+    Present,
+    LostUntilRestart, // comes back when the capture path is started again
+    Lost,
+};
+void setSignal(u32 camera, Signal signal);
+
+/** The gain at which the sensor works, 5 at the start: below 32 the picture counts as day. */
+void setSensorGain(u32 camera, u32 gain);
+
+/** What the tuning library says about fusion: 0 not wanted, 2 wanted. */
+void setFusionStatus(u32 camera, u32 status);
+
 } // namespace board

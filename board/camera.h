@@ -1,0 +1,27 @@
+// The simulated cameras, one for each capture device, as capture unit, sensors and image
+// processors see them. Nothing runs by itself: the frame number is worked out from the clock.
+#pragma once
+
+#include "dsp/types.h"
+
+namespace board {
+
+constexpr u32 cameraCount = 3;
+
+/** The capture unit's part: frames come only while the path is started. */
+void runCamera(u32 camera, bool running);
+void setFrameRate(u32 camera, u32 framesPerSecond);
+
+/** The sensor's part: no frames while it is asleep. */
+void wakeCamera(u32 camera, bool awake);
+
+/** The number of the newest frame, from 1; stands still while no frames come. */
+u64 frameNumber(u32 camera);
+
+/** Waits until a frame newer than `seen` is there; false when none comes in time. */
+bool waitForFrame(u32 camera, u64 seen, u32 milliseconds);
+
+u32 sensorGain(u32 camera);
+u32 fusionStatus(u32 camera);
+
+} // namespace board

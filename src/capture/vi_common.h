@@ -1,0 +1,97 @@
+// What each camera channel is and may do, decided once at start-up from the board type. Video
+// input, lights, fusion and the face module ask here instead of asking for the board.
+#pragma once
+
+#include "dsp/types.h"
+
+/** Channels that the layers of video input keep records for. */
+constexpr u32 VI_MAX_CHN = 3;
+
+/** A channel's picture as capture and ISP are asked to make it. */
+struct VI_CHN_ATTR {
+    u32 channel;
+    u32 width;
+    u32 height;
+    u32 fps;
+    u32 wdrMode; // VI_WDR_MODE
+};
+static_assert(sizeof(VI_CHN_ATTR) == 20);
+
+enum VI_WDR_MODE : u32 { VI_WDR_LINEAR = 0, VI_WDR_SHDR = 2 };
+
+enum VI_ABILITY : u32 {
+    VI_SENSOR_ID, // VI_SENSOR
+    VI_MODE_TYPE, // VI_MODE
+    VI_MAX_WIDTH, // capture size
+    VI_MAX_HEIGHT,
+    VI_MIRROR_TYPE,          // 2 mirrors
+    VI_IS_SUPPORT_FSIN,      // the fill light runs from the sensor's frame-sync input
+    VI_IS_MASTER,            // 0: the sensor is the slave of the other one
+    VI_ISP_TYPE,             // VI_ISP_KIND
+    VI_ISP_LINEAR_LOCAL_DIR, // tuning files as installed, 256 bytes each
+    VI_ISP_SHDR_LOCAL_DIR,
+    VI_ISP_HG_LOCAL_DIR,
+    VI_ISP_LINEAR_READ_DIR, // the paths where the ISP looks for them, 256 bytes each
+    VI_ISP_SHDR_READ_DIR,
+    VI_ISP_HG_READ_DIR,
+    VI_AF_TYPE, // never set
+    VI_IS_SUPPORT_SHDR,
+    VI_IS_SUPPORT_SMART_IR,
+    VI_IS_SUPPORT_SHUT_NODE, // the channel's longest exposure is managed by vi_isp
+    VI_IS_SUPPORT_EIF,       // takes part in image fusion
+    VI_USE_ISP_DAY_NIGHT,    // 0: day and night are decided by vi_isp
+    VI_ISP_DAY2NIGHT_GAIN,
+    VI_ISP_NIGHT2DAY_GAIN,
+    VI_ABILITY_MAX,
+};
+
+enum VI_SENSOR : u32 {
+    VI_SENSOR_IMX307 = 51,
+    VI_SENSOR_OS02D10 = 103,
+    VI_SENSOR_OS02K10 = 105,
+    VI_SENSOR_OS02H10 = 109,
+    VI_SENSOR_OS05A20 = 114,
+};
+
+enum VI_MODE : u32 {
+    VI_MODE_VISIBLE,
+    VI_MODE_INFRARED,
+    VI_MODE_FIVE_MEGAPIXEL,
+    VI_MODE_USB_CAMERA
+};
+
+enum VI_ISP_KIND : u32 { VI_ISP_PLATFORM, VI_ISP_PRIVATE };
+
+enum VI_DATA_TYPE : u32 { VI_DATA_INT, VI_DATA_FLOAT, VI_DATA_BYTES, VI_DATA_STRING };
+
+constexpr u32 VI_PATH_SIZE = 256;
+
+struct VI_ABILITY_INFO {
+    void *data;
+    u32 dataSize;
+    u32 dataType; // VI_DATA_TYPE
+    const char *name;
+    u32 isSet;
+};
+static_assert(sizeof(VI_ABILITY_INFO) == 20);
+
+extern "C" {
+i32 VI_COMMON_Init();
+i32 VI_COMMON_SetAbility(u32 chan, u32 id, const void *data, u32 size, u32 type);
+i32 VI_COMMON_Bind(const void *data, u32 size, const char *name, VI_ABILITY_INFO *entry);
+/** The buffer holds 4 bytes for numbers, VI_PATH_SIZE for paths. */
+i32 VI_COMMON_GetAbility(u32 chan, u32 id, void *buf, u32 *len);
+u32 VI_COMMON_GetChanMaxNum();
+i32 VI_COMMON_PrintAbility();
+/** 1 on boards fitted with the OS02H10, as the sensor driver reports it. */
+i32 VI_COMMON_GetSensorType();
+i32 VI_COMMON_IspCfgDirInit();
+i32 VI_COMMON_SensorInit();
+}
+
+namespace dsp {
+
+/** A number from the store, or `fallback` where the ability is not set. */
+u32 viAbility(u32 chan, VI_ABILITY id, u32 fallback = 0);
+
+} // namespace dsp
