@@ -1,4 +1,4 @@
-// Number types and the date record that host and library share.
+// Number types and the small records that host and library share.
 #pragma once
 
 #include <cstdint>
@@ -24,3 +24,12 @@ struct DATE_TIME {
     u16 reserved; // always 0
 };
 static_assert(sizeof(DATE_TIME) == 16);
+
+/** A rectangle in fractions of the picture's width and height, 0 to 1. */
+struct NORM_RECT {
+    float x; // left edge
+    float y; // top edge
+    float w;
+    float h;
+};
+static_assert(sizeof(NORM_RECT) == 16);

@@ -5,6 +5,13 @@
 
 #include "dsp/types.h"
 
+namespace dsp {
+
+/** Where dumps and reports of all modules go. */
+inline constexpr char dataFolder[] = "/home/config/dspdata/";
+
+} // namespace dsp
+
 extern "C" {
 i32 SAL_WriteFile(const char *path, const void *buf, u32 len);   // appends
 i32 SAL_WriteFileWb(const char *path, const void *buf, u32 len); // replaces

@@ -6,7 +6,13 @@
 #include "dsp/types.h"
 #include "platform/log.h"
 
+constexpr u32 GLOBAL_THREAD_MAX = 32;
+
 extern "C" {
+/** The threads of the face pipeline, for a debugger; filled by dsp::rememberThread. */
+extern pthread_t global_thread[GLOBAL_THREAD_MAX];
+extern u32 global_thread_num;
+
 using SAL_THR_ENTRY = void *(*)(void *);
 
 i32 SAL_thrCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u32 stackSize, void *arg);
@@ -27,7 +33,7 @@ u32 middlePriority();
 /** The kernel's id of the calling thread. */
 long threadId();
 
-/** Keeps a thread's handle in global_thread, for the debug reports. */
+/** Appends a thread's handle to global_thread. */
 void rememberThread(pthread_t thread);
 
 } // namespace dsp
