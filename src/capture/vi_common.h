@@ -4,20 +4,8 @@
 
 #include "dsp/types.h"
 
-/** Channels that the layers of video input keep records for. */
-constexpr u32 VI_MAX_CHN = 3;
-
-/** A channel's picture as capture and ISP are asked to make it. */
-struct VI_CHN_ATTR {
-    u32 channel;
-    u32 width;
-    u32 height;
-    u32 fps;
-    u32 wdrMode; // VI_WDR_MODE
-};
-static_assert(sizeof(VI_CHN_ATTR) == 20);
-
-enum VI_WDR_MODE : u32 { VI_WDR_LINEAR = 0, VI_WDR_SHDR = 2 };
+/** Camera channels that video input keeps records for. */
+constexpr u32 VI_CHN_MAX = 3;
 
 enum VI_ABILITY : u32 {
     VI_SENSOR_ID, // VI_SENSOR

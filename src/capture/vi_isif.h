@@ -4,9 +4,8 @@
 #pragma once
 
 #include "board/memory.h"
+#include "capture/vi_common.h"
 #include "dsp/types.h"
-
-constexpr u32 VI_CHN_MAX = 3;
 
 /** How a channel captures; the frame layer keeps one for each channel. */
 struct VI_CHN_ATTR {

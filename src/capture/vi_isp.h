@@ -7,7 +7,7 @@
 #include <cstddef>
 
 #include "board/isp.h"
-#include "capture/vi_common.h"
+#include "capture/vi_isif.h"
 #include "platform/mutex.h"
 
 constexpr u32 VI_ISP_GAIN_SAMPLES = 10;
@@ -60,7 +60,7 @@ static_assert(offsetof(VI_ISP_CHN_INFO, lastSwitch) == 368);
 /** The channels that one of the two image processors is created for. */
 struct VI_ISP_LIST {
     u32 count;
-    VI_CHN_ATTR chn[VI_MAX_CHN];
+    VI_CHN_ATTR chn[VI_CHN_MAX];
 };
 
 struct VI_ISP_CTRL {
@@ -68,7 +68,7 @@ struct VI_ISP_CTRL {
     u32 isPrivateCreated;
     u32 isPlatformCreated;
     pthread_t statusThread;
-    VI_ISP_CHN_INFO chn[VI_MAX_CHN];
+    VI_ISP_CHN_INFO chn[VI_CHN_MAX];
 };
 
 extern VI_ISP_CTRL g_stViIspCtrl;
@@ -77,7 +77,7 @@ extern "C" {
 i32 VI_ISP_Init();
 i32 VI_ISP_PrivateCreate(const VI_ISP_LIST *list);
 i32 VI_ISP_PlatformCreate(const VI_ISP_LIST *list);
-i32 VI_ISP_SetWDRMod(u32 chan, u32 wdrMode); // VI_WDR_MODE
+i32 VI_ISP_SetWDRMod(u32 chan, u32 wdrMode);
 i32 VI_ISP_GetIspChanInfo(VI_ISP_CHN_INFO *info, u32 chan);
 void *VI_ISP_MemAlloc(u32 size); // aligned to 32 bytes
 }
