@@ -3,6 +3,7 @@
 #pragma once
 
 #include "dsp/types.h"
+#include "system/softdog.h"
 
 enum CaptWorkStatus : u32 {
     CAPT_WORK_NORMAL,
@@ -15,7 +16,7 @@ void *Capt_drvVideoDetectThr(void *arg);
 void Capt_drvNoSingalCheck(u32 chan);
 i32 Capt_drvCheckReboot(u32 chan);
 
-// Hooks of the software watchdog; the first word of the status buffer is the task id.
-i32 Capt_drvWorkStatus(void *status);
+// Hooks of the software watchdog.
+u32 Capt_drvWorkStatus(SOFTDOG_STATUS *status);
 i32 Capt_drvReset();
 }

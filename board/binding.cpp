@@ -1,0 +1,55 @@
+// The table of bindings, shared by capture, processing and decoder units.
+#include "board/binding.h"
+
+#include <map>
+#include <mutex>
+
+namespace board {
+namespace {
+
+struct Bindings {
+    std::mutex lock;
+    std::map<u32, PathPlace> sources; // by input id
+};
+
+// Threads outlive main: the table is never destroyed.
+Bindings &bindings = *new Bindings;
+
+std::optional<PathPlace> findOutput(u32 id)
+{
+    auto place = findPath(id);
+    return place && place->kind == PathKind::Output ? place : std::nullopt;
+}
+
+} // namespace
+
+i32 bindOutput(u32 output, u32 input)
+{
+    auto source = findOutput(output);
+    auto destination = findPath(input);
+    if (!source || !destination || destination->kind != PathKind::Input)
+        return -1;
+    std::lock_guard guard(bindings.lock);
+    bindings.sources[input] = *source;
+    return 0;
+}
+
+i32 unbindOutput(u32 output)
+{
+    auto source = findOutput(output);
+    if (!source)
+        return -1;
+    std::lock_guard guard(bindings.lock);
+    std::erase_if(bindings.sources,
+                  [&](const auto &binding) { return binding.second.path == source->path; });
+    return 0;
+}
+
+std::optional<PathPlace> sourceOf(u32 input)
+{
+    std::lock_guard guard(bindings.lock);
+    auto found = bindings.sources.find(input);
+    return found == bindings.sources.end() ? std::nullopt : std::optional(found->second);
+}
+
+} // namespace board
