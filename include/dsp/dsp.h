@@ -1,0 +1,314 @@
+// What a host application uses to run the library: the two entry points, the shared parameter
+// block with its rings, and the data callback. Each command group of SendCmdToDsp has a header of
+// its own in this folder. The calls in their order: host/main.cpp.
+#pragma once
+
+#include <pthread.h>
+
+#include <cstddef>
+
+#include "dsp/types.h"
+
+constexpr u32 DSP_MAX_CHN = 4;    // capture, encoder, decode, re-pack and broadcast channels
+constexpr u32 DSP_MAX_DISP = 2;   // display devices
+constexpr u32 DSP_STREAM_CNT = 3; // streams of an encoder channel
+
+/** Streams of an encoder channel; the third has no name of its own. */
+enum STREAM_CHN : u32 { MAIN_STREAM_CHN, SUB_STREAM_CHN, THIRD_STREAM_CHN };
+
+/** The packers of a stream: a combination of these. */
+enum STREAM_PACK_FLAG : u32 {
+    STREAM_PACK_PS = 0x1,
+    STREAM_PACK_RTP = 0x4,
+    STREAM_PACK_MP4 = 0x100,
+};
+
+// --- The shared parameter block ----------------------------------------------------------------
+
+struct VI_CHN_PRM {
+    u32 resolution;    // code; the library writes 4123
+    u32 videoStandard; // 0 PAL, 1 NTSC
+    u32 useSize;       // 1: the width and height below apply
+    u32 reserved12[3];
+    u32 width;
+    u32 height;
+    u32 reserved32[8];
+};
+static_assert(sizeof(VI_CHN_PRM) == 64);
+
+struct DISP_DEV_PRM {
+    u32 present;
+    u32 chnCnt; // display channels of the device, 1 or 2
+    u32 eVoDev; // output type
+    u32 width;
+    u32 height;
+    u32 frameRate;
+};
+static_assert(sizeof(DISP_DEV_PRM) == 24);
+
+struct AUDIO_ATTR_PRM {
+    u32 present;
+    u32 chnCnt;
+    u32 workMode;
+    u32 codeType;
+};
+static_assert(sizeof(AUDIO_ATTR_PRM) == 16);
+
+/** Two pictures of the host, shown in place of a camera without signal. */
+struct NO_SIGNAL_INFO {
+    u32 width[2];
+    u32 height[2];
+    u32 size[2]; // bytes
+    u8 *address[2];
+};
+static_assert(sizeof(NO_SIGNAL_INFO) == 32);
+
+constexpr u32 TALKBACK_FRAME_CNT = 128;
+constexpr u32 TALKBACK_FRAME_SIZE = 160;
+
+/** Intercom audio in both directions. Indexes count frames and wrap from 127 to 0. */
+struct TALKBACK_POOL {
+    u32 reserved0[2];
+    u32 HostWIdx;                                    // into the in-ring
+    u32 DspWIdx;                                     // into the out-ring
+    u32 HostRIdx;                                    // in the out-ring
+    u32 DspRIdx;                                     // in the in-ring
+    u8 in[TALKBACK_FRAME_CNT][TALKBACK_FRAME_SIZE];  // host to library
+    u8 out[TALKBACK_FRAME_CNT][TALKBACK_FRAME_SIZE]; // library to host
+};
+static_assert(sizeof(TALKBACK_POOL) == 40984);
+static_assert(offsetof(TALKBACK_POOL, out) == 20504);
+
+/** Live stream of one encoder channel. The writer never waits: see totalWLen. */
+struct NET_POOL_INFO {
+    u8 *vAddr; // NULL without ring
+    u32 reserved4;
+    u32 wIdx;
+    u32 reserved12;
+    u32 totalWLen; // running count of written bytes: tells a slow reader that it was overrun
+    u32 TotalLen;
+    u32 FrmCnt; // key frames offered to the ring
+    u32 StreamType;
+    u32 reserved32;
+    u32 MuxType;
+    u32 reserved40[10];
+};
+static_assert(sizeof(NET_POOL_INFO) == 80);
+
+/** A key frame in a record pool; also the payload of STREAM_ELEMENT_REC_IFRAME_INFO. */
+struct REC_IF_INFO {
+    u32 uiAddr; // its offset in the ring
+    u32 time;
+    DATE_TIME dateTime;
+    u32 length;
+};
+static_assert(sizeof(REC_IF_INFO) == 28);
+
+constexpr u32 REC_IF_CNT = 200;
+
+struct REC_IF_LIST {
+    REC_IF_INFO ifInfo[REC_IF_CNT];
+    u32 rIdx;
+    u32 wIdx; // next entry to fill
+};
+
+/** A StreamType that takes no audio. */
+constexpr u32 REC_STREAM_VIDEO_ONLY = 0x1001;
+
+/** Recording of one encoder channel. The writer never passes rOffset, which the host moves. */
+struct REC_POOL_INFO {
+    u8 *vAddr; // NULL without ring
+    u32 reserved4;
+    u32 wOffset;
+    u32 rOffset;
+    u32 TotalLen;
+    REC_IF_LIST ifInfo;
+    u32 word5628; // set to 0 by every write
+    u32 LastFrmTime;
+    DATE_TIME LastFrmDateTime;
+    u32 FrmCnt;
+    u32 StreamType;
+    u32 reserved5660;
+    u32 MuxType;
+    u32 reserved5668[4];
+};
+static_assert(sizeof(REC_POOL_INFO) == 5684);
+static_assert(offsetof(REC_POOL_INFO, word5628) == 5628);
+static_assert(offsetof(REC_POOL_INFO, StreamType) == 5656);
+
+/** A byte ring with one writer and one reader; equal indexes mean empty. */
+struct SHARE_RING_INFO {
+    u32 reserved0;
+    u8 *pVirtAddr; // NULL without ring
+    u32 bufLen;
+    u32 wIdx;
+    u32 rIdx;
+    u32 reserved20[3];
+    u32 active; // 1 once the decoder reads the ring
+};
+static_assert(sizeof(SHARE_RING_INFO) == 36);
+
+/**
+ * Shared by host and library for their whole life. The library fills in what it finds on the board
+ * (InitDspSys); the host sets channel counts, packing, and a length or an address for each ring
+ * that it wants, then sends HOST_CMD_DSP_INIT. Rings with a length and no address are allocated
+ * then.
+ */
+struct DSP_INIT_PARA {
+    u32 viType;
+    u32 aiType;
+    u32 reserved8;
+    u32 boardType;
+    u32 sn;
+    u32 encChnCnt;
+    u32 decChnCnt;
+    u32 ipcChnCnt;
+    u32 disChnCnt;
+    u32 uiViChn; // capture channels
+    VI_CHN_PRM viChnPrm[DSP_MAX_CHN];
+    u32 dispDevCnt;
+    DISP_DEV_PRM dispDevPrm[DSP_MAX_DISP];
+    u32 reserved348[84];
+    AUDIO_ATTR_PRM audioAttr;
+    u32 reserved700[17];
+    NO_SIGNAL_INFO NoSignalInfo;
+    u8 fontAscLib[4096];
+    u8 fontGbkLib[267616];
+    u32 reserved272512[2];
+    u32 mainPackFlag; // STREAM_PACK_FLAG of every main stream
+    u32 subPackFlag;  // of every sub and third stream
+    u32 reserved272528;
+    u32 streamAudType;
+    u32 reserved272536[5];
+    u32 talkBackAudType;
+    u32 reserved272560[7];
+    TALKBACK_POOL talkBackPool;
+    REC_POOL_INFO recPool[DSP_STREAM_CNT][DSP_MAX_CHN];
+    NET_POOL_INFO netPool[DSP_STREAM_CNT][DSP_MAX_CHN];
+    SHARE_RING_INFO decShareBuf[DSP_MAX_CHN]; // host to decoder
+    SHARE_RING_INFO ipcShareBuf[DSP_MAX_CHN]; // re-packed streams for the host
+    u32 reserved383028[313];
+    u32 modleCnt;   // capacity of the face library
+    u32 bMultiRepo; // 0: the face library is one repository
+    u32 reserved384288[5];
+    u32 broadcastChnCnt;
+    SHARE_RING_INFO broadcastShareBuf[DSP_MAX_CHN]; // host to audio output
+    u32 reserved384456[217];
+};
+static_assert(sizeof(DSP_INIT_PARA) == 385324);
+static_assert(offsetof(DSP_INIT_PARA, boardType) == 12);
+static_assert(offsetof(DSP_INIT_PARA, viChnPrm) == 40);
+static_assert(offsetof(DSP_INIT_PARA, dispDevCnt) == 296);
+static_assert(offsetof(DSP_INIT_PARA, dispDevPrm) == 300);
+static_assert(offsetof(DSP_INIT_PARA, audioAttr) == 684);
+static_assert(offsetof(DSP_INIT_PARA, NoSignalInfo) == 768);
+static_assert(offsetof(DSP_INIT_PARA, fontAscLib) == 800);
+static_assert(offsetof(DSP_INIT_PARA, fontGbkLib) == 4896);
+static_assert(offsetof(DSP_INIT_PARA, mainPackFlag) == 272520);
+static_assert(offsetof(DSP_INIT_PARA, subPackFlag) == 272524);
+static_assert(offsetof(DSP_INIT_PARA, streamAudType) == 272532);
+static_assert(offsetof(DSP_INIT_PARA, talkBackAudType) == 272556);
+static_assert(offsetof(DSP_INIT_PARA, talkBackPool) == 272588);
+static_assert(offsetof(DSP_INIT_PARA, recPool) == 313572);
+static_assert(offsetof(DSP_INIT_PARA, netPool) == 381780);
+static_assert(offsetof(DSP_INIT_PARA, decShareBuf) == 382740);
+static_assert(offsetof(DSP_INIT_PARA, ipcShareBuf) == 382884);
+static_assert(offsetof(DSP_INIT_PARA, modleCnt) == 384280);
+static_assert(offsetof(DSP_INIT_PARA, bMultiRepo) == 384284);
+static_assert(offsetof(DSP_INIT_PARA, broadcastChnCnt) == 384308);
+static_assert(offsetof(DSP_INIT_PARA, broadcastShareBuf) == 384312);
+
+// --- The data callback -------------------------------------------------------------------------
+
+enum DSP_CB_TYPE : u32 {
+    STREAM_ELEMENT_SOFTDOG_ALARM = 0x00000000,
+    STREAM_ELEMENT_JPEG_PIC = 0x90020033,
+    STREAM_ELEMENT_CODE_RESULT = 0x90020034,
+    STREAM_ELEMENT_MD_RESULT = 0x90020035,
+    STREAM_ELEMENT_CD_RESULT = 0x90020036,
+    STREAM_ELEMENT_REC_IFRAME_INFO = 0x90020037,
+    STREAM_ELEMENT_AUDIO_PLAY_END = 0x90030003,
+    STREAM_ELEMENT_DEC_CAP_INFO = 0x90040003,
+    STREAM_ELEMENT_FD_RESULT = 0x9007004E,
+    STREAM_ELEMENT_BM_RESULT = 0x9007004F,
+    STREAM_ELEMENT_REBOOT_REQUEST = 0x90070057,
+    STREAM_ELEMENT_FR_RESULT = 0x90070059,
+    STREAM_ELEMENT_TTS_DATA = 0x90080001,
+    STREAM_ELEMENT_SPEECH_RECOG = 0x90080002,
+    STREAM_ELEMENT_DVPR_RESULT = 0x90080003,
+    STREAM_ELEMENT_SYS_ERROR = 0x900A0001,
+};
+
+constexpr u32 DSP_CB_MAGIC = 0xDB1BD987;
+
+struct DSP_CB_INFO {
+    u32 magic;   // DSP_CB_MAGIC
+    u32 subCode; // detail of speech events
+    u32 channel;
+    u32 type; // DSP_CB_TYPE
+    u32 reserved16[5];
+    u32 size;  // of the payload
+    u8 stream; // STREAM_CHN, of record-pool key frames
+    u8 reserved41[31];
+};
+static_assert(sizeof(DSP_CB_INFO) == 72);
+static_assert(offsetof(DSP_CB_INFO, size) == 36);
+
+/**
+ * Receives every event with its payload, which is valid during the call. Runs on the library's
+ * threads, on several at once. It may send commands; during STREAM_ELEMENT_REC_IFRAME_INFO it must
+ * not wait for a writer of the same stream.
+ */
+using DSP_DATA_CALLBACK = void (*)(DSP_CB_INFO *info, void *data, u32 size);
+
+// --- Functions ---------------------------------------------------------------------------------
+
+/** A picture lent to an open-platform client: it sets chan, width and height. */
+struct DUZADAVO_VIDEO_FRAME {
+    u32 chan; // capture device
+    u32 reserved4;
+    u64 timestamp; // milliseconds
+    u32 frameNum;
+    u32 word20; // 0
+    u32 datalen;
+    u32 word28; // 1
+    u32 width;  // 0: as captured
+    u32 height;
+    u32 stride[3];
+    u32 vaddr[3];
+    u32 paddr[3];
+    DATE_TIME dateTime;
+};
+static_assert(offsetof(DUZADAVO_VIDEO_FRAME, dateTime) == 76);
+
+extern "C" {
+/**
+ * First call of all. Adopts the host's block, or allocates one when *ppDspInitPara is NULL, and
+ * fills in what the board has. 0 or -1.
+ */
+i32 InitDspSys(DSP_INIT_PARA **ppDspInitPara, DSP_DATA_CALLBACK callback);
+
+/** Runs one command on the calling thread. `third` has no effect. As a rule 0 or -1. */
+i32 SendCmdToDsp(u32 cmd, u32 chan, u32 third, void *param);
+
+/** One pass of the watchdog, at the host's own pace. */
+i32 SoftDog_tskProc();
+
+i32 duzadavo_video_getFrame(DUZADAVO_VIDEO_FRAME *pFrame);
+i32 duzadavo_video_release(DUZADAVO_VIDEO_FRAME *pFrame);
+
+// The rings, for hosts that do not move the indexes themselves.
+i32 SystemPrm_getDecShareBuf(SHARE_RING_INFO **rings);
+i32 SystemPrm_writeDecSharedPool(u32 chan, const void *data, u32 size);
+i32 SystemPrm_readDecSharedPool(u32 chan, u8 **addr, u32 *size);
+i32 SystemPrm_getBroadcastShareBuf(SHARE_RING_INFO **rings);
+i32 SystemPrm_writeBroadcastSharedPool(u32 chan, const void *data, u32 size);
+
+/**
+ * Awaits g_ReadRecPool_conder, then releases the main record ring of channel 0 up to the key frame
+ * that was the newest at the call before.
+ */
+i32 SystemPrm_readRecSharedPool();
+extern pthread_mutex_t g_ReadRecPool_mutexer;
+extern pthread_cond_t g_ReadRecPool_conder;
+}

@@ -1,0 +1,24 @@
+// The shared parameter block and what it says of the board. Asked by every module.
+#pragma once
+
+#include "dsp/dsp.h"
+
+extern "C" {
+i32 SystemPrm_initDspPara(DSP_INIT_PARA **ppDspInitPara, DSP_DATA_CALLBACK callback);
+
+DSP_INIT_PARA *SystemPrm_getDspInitPara(); // NULL before InitDspSys
+u32 SystemPrm_getDevBoardType();           // 0xFFFFFFFF before InitDspSys
+i32 SystemPrm_getNoSignalInfo(NO_SIGNAL_INFO *info);
+i32 SystemPrm_getSysVideoFormat(); // 0 when every camera is PAL, else -1
+u32 SystemPrm_getStreamType();
+void SystemPrm_helpInfo();
+
+// 0 for yes, -1 for no.
+i32 SystemPrm_isSupportVideoDec();
+i32 SystemPrm_isSupportDecChiper();
+i32 SystemPrm_isSupportPsDemux();
+i32 SystemPrm_isSupportMp4Demux();
+i32 SystemPrm_isSupportVideoAd();
+i32 SystemPrm_isSemiDoorDev35();
+i32 SystemPrm_isSemiDoorDev43();
+}

@@ -1,0 +1,42 @@
+// Writers of the network and record pools: every packed frame and packet leaves the library here.
+#pragma once
+
+#include <cstddef>
+
+#include "dsp/dsp.h"
+
+struct NET_POOL_WRITE {
+    const void *data;
+    u32 length;
+    u32 isKeyFrame;
+};
+static_assert(sizeof(NET_POOL_WRITE) == 12);
+
+constexpr u32 REC_FRAME_KEY = 1;
+constexpr u32 REC_FRAME_PRIVATE = 5;
+
+struct REC_POOL_WRITE {
+    const void *data;
+    u32 length;
+    u32 isVideo;   // 0: audio and analysis packets
+    u32 frameType; // REC_FRAME_KEY enters the key-frame index
+    DATE_TIME dateTime;
+    u32 time;
+    u32 reserved36;
+    u64 pts;         // milliseconds
+    u32 frameLength; // length << 1 | 1; without bit 0 the frame is neither counted nor indexed
+    u32 reserved52;
+};
+static_assert(sizeof(REC_POOL_WRITE) == 56);
+static_assert(offsetof(REC_POOL_WRITE, frameLength) == 48);
+
+extern "C" {
+i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request);
+
+/** Into a pool of the encryption module, whose thread is its only writer. */
+i32 SystemPrm_writeToCryptNetPool(u32 chan, u32 stream, NET_POOL_INFO *pool,
+                                  const NET_POOL_WRITE *request);
+
+/** 0 also when the frame is dropped because the host reads too slowly. */
+i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request);
+}
