@@ -1,6 +1,7 @@
 // The board's record of calls and the failures that tests order.
 #include "board/calls.h"
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <map>
@@ -57,6 +58,16 @@ std::optional<i32> noteCall(const char *function, std::span<const u8> argument)
     if (record.calls.size() > keptCalls)
         record.calls.pop_front();
     return takeFailure(function);
+}
+
+std::optional<i32> noteItem(const char *function, u32 item, std::span<const u8> argument)
+{
+    std::vector<u8> record(sizeof(item) + argument.size());
+    memcpy(record.data(), &item, sizeof(item));
+    std::ranges::copy(argument, record.begin() + sizeof(item));
+    if (auto refused = noteCall(function, record))
+        return refused;
+    return countCall((std::string(function) + " " + std::to_string(item)).c_str());
 }
 
 std::optional<i32> countCall(const char *function)

@@ -25,6 +25,12 @@ inline std::optional<i32> noteCall(const char *function)
     return noteCall(function, std::span<const u8>());
 }
 
+/**
+ * Records a call with a numbered setting as {item, argument}. A failure can be ordered for the
+ * function, and for one item alone as "function item".
+ */
+std::optional<i32> noteItem(const char *function, u32 item, std::span<const u8> argument);
+
 /** For calls that come with every frame or oftener: counts without a copy. */
 std::optional<i32> countCall(const char *function);
 
