@@ -10,7 +10,6 @@
 
 #include <array>
 #include <optional>
-#include <span>
 #include <vector>
 
 #include "board/memory.h"
@@ -75,9 +74,12 @@ struct FrameInfo {
     u32 alignment = 16; // of the line offset, in bytes
 };
 
+/** Fills a record as every unit does, for a picture in this block; nothing when it has no room. */
+std::optional<Picture> describeFrame(SOC_VIDEO_FRAME &frame, const FrameInfo &info, u32 block);
+
 /**
- * Fills a record with a new block outside the quotas, as every unit gives its pictures out; the
- * caller paints the planes and drops the block in the end. Nothing when memory is full.
+ * The same with a new block outside the quotas: the caller paints the planes and drops the block
+ * in the end. Nothing when memory is full.
  */
 std::optional<Picture> makeFrame(SOC_VIDEO_FRAME &frame, const FrameInfo &info);
 
@@ -96,7 +98,10 @@ public:
     u32 width() const { return luma_.width(); }
     u32 height() const { return luma_.height(); }
 
-    /** Draws the planes that both pictures have, with the result's corner at (x, y). */
+    /**
+     * Draws the result with its corner at (x, y), where it must fit. Both pictures have the same
+     * layout, or the source is grey: it gets neutral chroma.
+     */
     void draw(const Picture &source, const Picture &destination, u32 x = 0, u32 y = 0) const;
 
 private:
