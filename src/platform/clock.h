@@ -3,6 +3,8 @@
 
 #include <sys/time.h>
 
+#include <ctime>
+
 #include "dsp/types.h"
 
 extern "C" {
@@ -16,3 +18,10 @@ void SAL_getDateTime(DATE_TIME *dateTime);
 i32 SAL_getCurrentTime(char *text); // 64 bytes
 i32 SAL_getAverageTime(u32 value, u32 count);
 }
+
+namespace dsp {
+
+/** The moment on the monotonic clock at which a wait of so many milliseconds ends. */
+timespec deadlineAfter(u32 milliseconds);
+
+} // namespace dsp

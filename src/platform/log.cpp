@@ -5,17 +5,19 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
-#include <atomic>
+#include <cerrno>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
 #include <iterator>
 
-#include "platform/log4j.h"
+#include "platform/cleanup.h"
 #include "platform/text.h"
 #include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "sal_log");
+
+std::atomic<u32> glogLevel = 2;
 
 namespace {
 
@@ -33,72 +35,74 @@ constexpr LevelLook levelLooks[] = {{"ERROR", 1}, {"WARN", 8}, {"INFO", 2}, {"DB
 
 constexpr size_t ttyNameLength = 20;
 
-std::atomic<u32> glogLevel = 2;
 std::atomic<u32> glogRedirect = 0;
 char glogTtyName[ttyNameLength + 1];
 
 // A failed redirection is reported on the line's own console, else it would report itself forever.
 thread_local bool isReportingRedirect;
 
-void writeLine(u32 colour, const char *format, va_list arguments, bool resetsAfter)
+void writeLine(u32 colour, const char *format, va_list arguments)
 {
     va_list ownArguments;
     va_copy(ownArguments, arguments);
-    flockfile(stdout); // lines of other threads stay whole
     SAL_logSetColor(resetColour);
     if (u32 now = SysHal_drvGettime())
         printf("[%u.%u] ", now / 1000, now % 1000);
-    if (colour < std::size(colours))
-        SAL_logSetColor(colour);
+    SAL_logSetColor(colour);
     vprintf(format, ownArguments);
-    if (resetsAfter)
-        SAL_logSetColor(resetColour);
-    funlockfile(stdout);
     va_end(ownArguments);
 }
 
-/** Sends the system console's output to a terminal; false when that does not open. */
-bool sendConsoleTo(const char *terminal)
+/** Sends the system console's output to an open terminal, which is closed again. */
+void moveConsole(int terminal)
 {
-    int fd = open(terminal, O_WRONLY);
-    if (fd < 0)
-        return false;
-    int result = ioctl(fd, TIOCCONS);
-    close(fd);
-    if (result != 0) {
+    if (ioctl(terminal, TIOCCONS) != 0) {
         isReportingRedirect = true;
-        LOG_ERROR("ioctl error");
+        dsp::writeLog(logSource, LOG_LEVEL_ERROR, "SAL_logPrint", __LINE__, "ioctl error");
         isReportingRedirect = false;
     }
-    return true;
+    close(terminal);
+}
+
+/** Writes a further copy of the line while the console is moved to the chosen terminal. */
+void writeRedirectedLine(u32 colour, const char *format, va_list arguments)
+{
+    int terminal = open(glogTtyName, O_WRONLY);
+    if (terminal < 0) {
+        glogRedirect = 0;
+        glogTtyName[0] = '\0';
+    } else {
+        moveConsole(terminal);
+    }
+    writeLine(colour, format, arguments);
+    if (terminal >= 0) {
+        fflush(stdout); // before the console comes back
+        moveConsole(open("/dev/console", O_WRONLY));
+    }
 }
 
 } // namespace
 
 i32 SAL_logPrint(u32 level, u32 colour, const char *format, ...)
 {
-    if (level > glogLevel)
+    if (level > glogLevel.load(std::memory_order_relaxed))
         return 0;
+    flockfile(stdout); // lines of other threads stay whole
+    dsp::Cleanup unlock([] { funlockfile(stdout); });
     va_list arguments;
     va_start(arguments, format);
-    if (glogRedirect && !isReportingRedirect) {
-        if (sendConsoleTo(glogTtyName)) {
-            writeLine(colour, format, arguments, false);
-            fflush(stdout); // before the console comes back
-            sendConsoleTo("/dev/console");
-        } else {
-            glogRedirect = 0;
-            glogTtyName[0] = '\0';
-        }
-    }
-    writeLine(colour, format, arguments, true);
+    if (glogRedirect && !isReportingRedirect)
+        writeRedirectedLine(colour, format, arguments);
+    writeLine(colour, format, arguments);
+    SAL_logSetColor(resetColour);
     va_end(arguments);
     return 0;
 }
 
 void SAL_logSetColor(u32 colour)
 {
-    fputs(colours[colour], stdout);
+    if (colour < std::size(colours))
+        fputs(colours[colour], stdout);
 }
 
 i32 SAL_logLevel(u32 level)
@@ -110,7 +114,7 @@ i32 SAL_logLevel(u32 level)
 
 i32 SAL_logRedirect(const char *name)
 {
-    size_t length = strlen(name);
+    size_t length = name ? strlen(name) : SIZE_MAX;
     if (length > ttyNameLength) {
         LOG_ERROR("ttyname too long! ERROR!");
         return -1;
@@ -131,16 +135,11 @@ i32 SAL_logResetdirect()
     return 0;
 }
 
-namespace dsp {
-
-bool isLogged(u32 level)
+void dsp::writeLog(const LogSource &source, u32 level, const char *function, int line,
+                   const char *format, ...)
 {
-    return level <= glogLevel || Log4j_recordLevel(level) == 0;
-}
-
-void writeLog(const LogSource &source, u32 level, const char *function, int line,
-              const char *format, ...)
-{
+    // A caller can name errno in its next line.
+    Cleanup restore([error = errno] { errno = error; });
     char text[2048];
     va_list arguments;
     va_start(arguments, format);
@@ -151,7 +150,5 @@ void writeLog(const LogSource &source, u32 level, const char *function, int line
     SAL_logPrint(level, look.colour, "[%s] %s|%s|%s|%d: %s\n", source.tag, look.word, source.file,
                  function, line, text);
     if (Log4j_recordLevel(level) == 0)
-        dsp::forwardLog(function, line, text);
+        forwardLog(function, line, text);
 }
-
-} // namespace dsp

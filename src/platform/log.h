@@ -5,7 +5,10 @@
 //     LOG_ERROR("alloc failed, size:%d", size);    // no head, no final line feed
 #pragma once
 
+#include <atomic>
+
 #include "dsp/types.h"
+#include "platform/log4j.h"
 
 enum LogLevel : u32 { LOG_LEVEL_ERROR, LOG_LEVEL_WARN, LOG_LEVEL_INFO, LOG_LEVEL_DEBUG };
 
@@ -13,6 +16,9 @@ enum LogLevel : u32 { LOG_LEVEL_ERROR, LOG_LEVEL_WARN, LOG_LEVEL_INFO, LOG_LEVEL
 constexpr u32 LOG_TABLE_COLOUR = 5;
 
 extern "C" {
+/** The console shows lines up to this level. */
+extern std::atomic<u32> glogLevel;
+
 i32 SAL_logPrint(u32 level, u32 colour, const char *format, ...)
     __attribute__((format(printf, 3, 4)));
 void SAL_logSetColor(u32 colour);
@@ -29,7 +35,11 @@ struct LogSource {
 };
 
 /** Whether the console or the log service takes lines of this level. */
-bool isLogged(u32 level);
+inline bool isLogged(u32 level)
+{
+    return level <= glogLevel.load(std::memory_order_relaxed) ||
+           level <= recordLevel.load(std::memory_order_relaxed);
+}
 
 /** Writes one line to those of the two that take it. */
 void writeLog(const LogSource &source, u32 level, const char *function, int line,

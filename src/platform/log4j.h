@@ -1,6 +1,8 @@
 // Forwarding of log lines to the device's log service.
 #pragma once
 
+#include <atomic>
+
 #include "dsp/types.h"
 
 extern "C" {
@@ -16,6 +18,9 @@ void Log4j_helpInfo();
 }
 
 namespace dsp {
+
+/** The log service takes lines up to this level. */
+extern std::atomic<u32> recordLevel;
 
 /** Hands one record to the log service and marks that a sync is due. */
 void forwardLog(const char *function, int line, const char *text);
