@@ -294,6 +294,12 @@ i32 SendCmdToDsp(u32 cmd, u32 chan, u32 third, void *param);
 /** One pass of the watchdog, at the host's own pace. */
 i32 SoftDog_tskProc();
 
+// Controls of the board.
+i32 HAL_backLight(u32 level); // the first call also powers the panel
+i32 HAL_SwitchIcr(u32 state); // infrared-cut filter: 1 night, 0 day
+i32 HAL_sensorReset(u32 sensor);
+i32 HAL_MdGetPinValue(u32 *value); // motion detector: 0 or 1
+
 i32 duzadavo_video_getFrame(DUZADAVO_VIDEO_FRAME *pFrame);
 i32 duzadavo_video_release(DUZADAVO_VIDEO_FRAME *pFrame);
 

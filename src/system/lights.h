@@ -1,4 +1,5 @@
-// Fill lights, infrared-cut filter, panel, sensor reset and motion pin: the board driver's nodes.
+// The fill lights of the cameras. Called by capture; what the host may ask of the board driver
+// (backlight, infrared cut, sensor reset, motion pin) is declared in dsp/dsp.h.
 #pragma once
 
 #include "dsp/types.h"
@@ -9,8 +10,4 @@ i32 HAL_flashlight(u32 chan, u32 value);
 i32 HAL_setIrLightFreq(u32 fps);
 i32 HAL_getIrLightFreq(u32 *fps);
 u32 HAL_IsLightSupportFsin(); // 1 when the infrared light follows the frame rate
-i32 HAL_backLight(u32 level);
-i32 HAL_MdGetPinValue(u32 *value);
-i32 HAL_sensorReset(u32 sensor);
-i32 HAL_SwitchIcr(u32 state); // 1 night, 0 day
 }
