@@ -7,7 +7,7 @@
 
 extern "C" {
 i32 Capt_drvProcProcess(char *text);
-i32 Capt_drvHelpInfo();
+void Capt_drvHelpInfo();
 i32 Capt_drvStatusInfo();
-i32 Capt_drvStatusInfoToFile(FILE *file);
+void Capt_drvStatusInfoToFile(FILE *file);
 }
