@@ -51,11 +51,37 @@ void setTicks(u32 ticks);
 
 // --- Device ------------------------------------------------------------------------------------
 
-/** The hardware record as the next request will read it: tests change it before InitDspSys. */
+/**
+ * The records as the next request will read them: a test changes them before InitDspSys. Without
+ * a change the device is a board of type 108.
+ */
 CPLD_HW_INFO &hardware();
+SOC_FACTORY_RECORD &factoryRecord();
+
+/** Makes the hardware record that of another board type: 40, 100 to 132. */
+void chooseBoard(u32 boardType);
 
 /** Where a path of the device ("/home/config/dspdata/x") lies on this machine. */
 std::string machinePath(const std::string &devicePath);
+
+/** A device node that is gone does not open. */
+void setNodeThere(const std::string &node, bool isThere);
+
+/** The name under which a node's requests are counted, recorded and refused: "/dev/DDM/icr 0x5602".
+ */
+std::string nodeRequest(const std::string &node, u32 request);
+
+/** The word that was last written with a request, as the light levels and the infrared cut. */
+u32 lastWritten(const std::string &node, u32 request);
+
+/** The level of the motion sensor's pin. */
+void setMotionPin(u8 level);
+
+/** The texts that were given to `system` and `popen`, oldest first. */
+std::vector<std::string> shellCommands();
+
+/** The lines that reached the log service: "4 |function|line|text". */
+std::vector<std::string> logLines();
 
 // --- Cameras ------------------------------------------------------------------------------------
 

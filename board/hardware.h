@@ -48,3 +48,14 @@ static_assert(offsetof(CPLD_HW_INFO, memorySize) == 32);
 static_assert(offsetof(CPLD_HW_INFO, sensorCount) == 48);
 static_assert(offsetof(CPLD_HW_INFO, displays) == 100);
 static_assert(offsetof(CPLD_HW_INFO, externalInterfaces) == 116);
+
+/** The factory record: the calibration of the infrared (left) and the visible camera. */
+struct SOC_FACTORY_RECORD {
+    u32 magic; // SOC_FACTORY_MAGIC
+    u32 reserved4[7];
+    u32 values[70]; // (value + 2000) * 1,000,000: K and D of both, R, T, P of both
+    u8 reserved312[688];
+};
+static_assert(sizeof(SOC_FACTORY_RECORD) == 1000);
+
+constexpr u32 SOC_FACTORY_MAGIC = 0x514A5453;
