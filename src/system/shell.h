@@ -1,5 +1,5 @@
-// The debug shell: a developer's "dspinfo keyword:command" reaches the library through a local
-// socket and runs here, on the shell's own thread.
+// The debug shell's server: a small client program sends a developer's command line through a local
+// socket, and the command runs here, on the server's thread. Started by the DSP-init command.
 #pragma once
 
 #include "dsp/types.h"
@@ -7,17 +7,9 @@
 extern "C" {
 using PROC_CALLBACK = i32 (*)(char *arguments);
 
-/** Starts the server and applies the console level of the environment. */
+/** Starts the server, once, and applies the console level of the environment. */
 i32 System_ProcDspTsk();
+
+/** Adds a command beside "dspinfo"; at most four. The texts are kept, not copied. */
 i32 Proc_registerShellCmd(const char *name, PROC_CALLBACK callback, const char *help);
-
-i32 Sys_tskDspProc(char *arguments);
-i32 Proc_drvProcess(const char *arguments);
-i32 Proc_drvHelpInfo();
-
-i32 Sys_tskDspDefaultLevel();
-i32 Proc_drvDspDefaultLevel();
-
-/** The status dump that the host asks for when it has crashed. */
-i32 Proc_handleSignal();
 }
