@@ -125,7 +125,13 @@ struct ISP_PROFILE {
 static_assert(sizeof(ISP_PROFILE) == 20);
 
 struct ISP_SMART_IR {
-    u8 bytes[15];
+    u8 isOff;
+    u8 byte1; // 1
+    u8 level; // 100 when on
+    u8 bytes3[4];
+    u8 byte7; // 1 when on, as the next
+    u8 byte8;
+    u8 bytes9[6];
 };
 static_assert(sizeof(ISP_SMART_IR) == 15);
 

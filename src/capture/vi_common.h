@@ -12,7 +12,7 @@ enum VI_ABILITY : u32 {
     VI_MODE_TYPE, // VI_MODE
     VI_MAX_WIDTH, // capture size
     VI_MAX_HEIGHT,
-    VI_MIRROR_TYPE,          // 2 mirrors
+    VI_MIRROR_TYPE,          // 0 as it is, or VI_MIRROR_BOTH
     VI_IS_SUPPORT_FSIN,      // the fill light runs from the sensor's frame-sync input
     VI_IS_MASTER,            // 0: the sensor is the slave of the other one
     VI_ISP_TYPE,             // VI_ISP_KIND
@@ -41,6 +41,8 @@ enum VI_SENSOR : u32 {
     VI_SENSOR_OS05A20 = 114,
 };
 
+constexpr u32 VI_MIRROR_BOTH = 2; // left and right, top and bottom
+
 enum VI_MODE : u32 {
     VI_MODE_VISIBLE,
     VI_MODE_INFRARED,
@@ -54,6 +56,7 @@ enum VI_DATA_TYPE : u32 { VI_DATA_INT, VI_DATA_FLOAT, VI_DATA_BYTES, VI_DATA_STR
 
 constexpr u32 VI_PATH_SIZE = 256;
 
+/** One stored value. */
 struct VI_ABILITY_INFO {
     void *data;
     u32 dataSize;
@@ -66,6 +69,7 @@ static_assert(sizeof(VI_ABILITY_INFO) == 20);
 extern "C" {
 i32 VI_COMMON_Init();
 i32 VI_COMMON_SetAbility(u32 chan, u32 id, const void *data, u32 size, u32 type);
+/** Stores a copy in the entry, whose type is set; only a number can replace a value. */
 i32 VI_COMMON_Bind(const void *data, u32 size, const char *name, VI_ABILITY_INFO *entry);
 /** The buffer holds 4 bytes for numbers, VI_PATH_SIZE for paths. */
 i32 VI_COMMON_GetAbility(u32 chan, u32 id, void *buf, u32 *len);

@@ -81,3 +81,24 @@ i32 VI_ISP_SetWDRMod(u32 chan, u32 wdrMode);
 i32 VI_ISP_GetIspChanInfo(VI_ISP_CHN_INFO *info, u32 chan);
 void *VI_ISP_MemAlloc(u32 size); // aligned to 32 bytes
 }
+
+namespace dsp {
+
+constexpr ISP_PROFILE normalProfile = {6, 25, 0, 50, 100};
+
+/** The tuning library's instance behind a channel; NULL without one. */
+inline void *ispHandle(u32 chan)
+{
+    return chan < VI_CHN_MAX ? g_stViIspCtrl.chn[chan].handle : nullptr;
+}
+
+/** Writes one key; answers the library's status. */
+inline i32 setIspKey(u32 chan, u32 key, u32 value)
+{
+    return ISP_SetKeyParam(chan, ispHandle(chan), key, &value);
+}
+
+/** The longest exposure, in microseconds, for a fraction of one frame period. */
+u32 exposureTime(float factor);
+
+} // namespace dsp

@@ -1,0 +1,339 @@
+// Single keys of both image processors, and the controls that are made of a few of them.
+#include "capture/vi_isp_control.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "capture/vi_isp.h"
+#include "face/dfr_match.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "system/init_para.h"
+#include "system/status.h"
+
+LOG_SOURCE("DSP", "vi_isp");
+
+namespace {
+
+constexpr u32 settleTime = 100;   // milliseconds until the exposure has followed a new limit
+constexpr u32 semiDoorAfType = 6; // "AF_TYPE_MXR07K2P_2MPIR"
+constexpr u32 detectionOnlyBoard = 124;
+
+/** Keys that the whole parameter set repeats later, with their place in the channel's record. */
+struct KeptKey {
+    u32 key;
+    u32 VI_ISP_CHN_INFO::*field;
+};
+constexpr KeptKey keptKeys[] = {
+    {ISP_AE_SHUT_SLOWEST_I, &VI_ISP_CHN_INFO::longestExposure},
+    {ISP_SHARPNESS_I, &VI_ISP_CHN_INFO::sharpness},
+    {ISP_CONTRAST_I, &VI_ISP_CHN_INFO::contrast},
+    {ISP_BRIGHTNESS_I, &VI_ISP_CHN_INFO::brightness},
+    {ISP_SATURATION_I, &VI_ISP_CHN_INFO::saturation},
+    {ISP_LEVEL_46_I, &VI_ISP_CHN_INFO::level46},
+};
+
+/** The SoC's own image processor knows these; its levels are twice as fine. */
+struct PlatformKey {
+    u32 key;
+    u32 item;
+};
+constexpr PlatformKey platformKeys[] = {
+    {ISP_SHARPNESS_I, SOC_IQ_SHARPNESS},
+    {ISP_CONTRAST_I, SOC_IQ_CONTRAST},
+    {ISP_BRIGHTNESS_I, SOC_IQ_BRIGHTNESS},
+    {ISP_SATURATION_I, SOC_IQ_SATURATION},
+};
+
+/** Some keys take or give 256 bytes where the caller has one word: the first one is the value. */
+constexpr u32 valueWords = ISP_VALUE_MAX / sizeof(u32);
+
+i32 writeKey(u32 chan, u32 key, u32 value)
+{
+    u32 words[valueWords] = {value};
+    return ISP_SetKeyParam(chan, dsp::ispHandle(chan), key, words) & 0xFF;
+}
+
+i32 readKey(u32 chan, u32 key, u32 *value)
+{
+    u32 words[valueWords] = {};
+    i32 status = ISP_GetKeyParam(chan, dsp::ispHandle(chan), key, words) & 0xFF;
+    if (status == 0)
+        *value = words[0];
+    return status;
+}
+
+/** A quarter of the longest exposure for a moment: the exposure settles anew after it. */
+i32 kickExposure(u32 chan)
+{
+    u32 longest = 0;
+    if (i32 status = readKey(chan, ISP_AE_SHUT_SLOWEST_I, &longest)) {
+        LOG_ERROR("SET ISP_HER_SHUT_SLOWEST_I Err %x", status);
+        return -1;
+    }
+    i32 status = writeKey(chan, ISP_AE_SHUT_SLOWEST_I, longest / 4);
+    if (status == 0) {
+        SAL_msleep(settleTime);
+        status = writeKey(chan, ISP_AE_SHUT_SLOWEST_I, longest);
+    }
+    if (status != 0) {
+        LOG_ERROR("SET ISP_AE_SHUT_SLOWEST_I Err %x", status);
+        return -1;
+    }
+    return 0;
+}
+
+} // namespace
+
+// --- Single keys -------------------------------------------------------------------------------
+
+i32 VI_ISP_PrivateSetPrm(u32 chan, u32 key, u32 value)
+{
+    if (chan >= VI_CHN_MAX) {
+        LOG_ERROR("not enough chan %d max chan %d !!!", chan, VI_CHN_MAX);
+        return -1;
+    }
+    LOG_DEBUG("CHN %d SET Key 0x%x val %d !!!", chan, key, value);
+    VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
+    if (key == ISP_AF_TYPE_I) {
+        chn.afType = value;
+        LOG_WARN("before  call ISP_SetKeyParam chan:%d af_type:%d \n !!!", chan, value);
+        if (SystemPrm_isSemiDoorDev35() == 0) {
+            if (value != semiDoorAfType)
+                LOG_ERROR("APP must Set ISP<%d> Value AF_TYPE_MXR07K2P_2MPIR, use default Value "
+                          "AF_TYPE_MXR07K2P_2MPIR",
+                          key);
+            chn.afType = semiDoorAfType;
+        } else if (SystemPrm_getDevBoardType() != detectionOnlyBoard) {
+            Dfr_CablicInit(value);
+        }
+        return 0;
+    }
+    if (key == ISP_SMART_IR_I)
+        return VI_ISP_SetSmartIr(chan, value);
+
+    if (key == ISP_LEVEL_46_I) // the library counts down from 7
+        value = value >= 1 && value <= 8 ? 8 - value : 7;
+    auto kept = std::ranges::find(keptKeys, key, &KeptKey::key);
+    if (kept != std::end(keptKeys))
+        chn.*kept->field = value;
+    if (i32 status = writeKey(chan, key, value)) {
+        LOG_ERROR("ISP Set Key Prm Failed, 0x%x key 0x%x val %d!!!", status, key, value);
+        return -1;
+    }
+    if (key == ISP_DAY_NIGHT_MODE_I) {
+        g_stDspStatus.isDay = value == 0;
+        LOG_INFO("ISP Set ISP_DAY_NIGHT_MODE_I val %d  !!!", value);
+    }
+    return 0;
+}
+
+i32 VI_ISP_PrivateGetPrm(u32 chan, u32 key, u32 *value)
+{
+    if (chan >= VI_CHN_MAX) {
+        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+        return -1;
+    }
+    if (i32 status = readKey(chan, key, value)) {
+        LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
+        return -1;
+    }
+    const VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
+    if (key == ISP_DAY_STATE_I && !chn.usesIspDayNight)
+        *value = chn.isDay;
+    LOG_DEBUG("CHN %d GET Key 0x%x val 0x%x !!!", chan, key, *value);
+    return 0;
+}
+
+i32 VI_ISP_PlatformSetPrm(u32 chan, u32 key, u32 value)
+{
+    if (chan >= VI_CHN_MAX) {
+        LOG_ERROR("not enough chan %d max chan %d !!!", chan, VI_CHN_MAX);
+        return -1;
+    }
+    auto found = std::ranges::find(platformKeys, key, &PlatformKey::key);
+    if (found != std::end(platformKeys)) {
+        SOC_ISP_VALUE level = {chan, value * 2};
+        vendor_isp_set_iq(found->item, &level);
+    }
+    return 0;
+}
+
+i32 VI_ISP_PlatformGetPrm(u32 chan, u32 key, u32 *value)
+{
+    if (chan >= VI_CHN_MAX) {
+        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+        return -1;
+    }
+    auto found = std::ranges::find(platformKeys, key, &PlatformKey::key);
+    if (found != std::end(platformKeys)) {
+        SOC_ISP_VALUE level = {chan, 0};
+        vendor_isp_get_iq(found->item, &level);
+        *value = level.value / 2;
+    }
+    return 0;
+}
+
+// --- Controls ----------------------------------------------------------------------------------
+
+i32 VI_ISP_SetAe(u32 chan, u32 on)
+{
+    if (chan >= g_stViIspCtrl.chanNum) {
+        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+        return -1;
+    }
+    // Face exposure needs the automatic one: that comes first and goes last.
+    struct Switch {
+        u32 key;
+        const char *name;
+    };
+    Switch switches[] = {{ISP_AE_EN_I, "Ae"}, {ISP_FACE_AE_EN_I, "faceAe"}};
+    if (on != 1)
+        std::swap(switches[0], switches[1]);
+    for (const Switch &control : switches) {
+        LOG_INFO("set chan %d %s %d", chan, control.name, on);
+        if (i32 status = writeKey(chan, control.key, on)) {
+            LOG_ERROR("ISP ISP_SetKeyParam Face Ae Err %x", status);
+            return -1;
+        }
+    }
+    if (on != 1)
+        return 0;
+    SAL_msleep(settleTime);
+    return kickExposure(chan);
+}
+
+i32 VI_ISP_SetPrmForQr(u32 chan, u32 on)
+{
+    constexpr ISP_PROFILE codeProfile = {6, 42, 36, 16, 28};
+    if (chan >= g_stViIspCtrl.chanNum) {
+        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+        return -1;
+    }
+    const VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
+    bool isForCodes = on == 1;
+    i32 status = writeKey(chan, ISP_CONTRAST_I, isForCodes ? 70 : chn.contrast);
+    if (status == 0)
+        status = writeKey(chan, ISP_BRIGHTNESS_I, isForCodes ? 30 : chn.brightness);
+    if (status == 0)
+        status = ISP_SetKeyParam(chan, chn.handle, ISP_PROFILE_I,
+                                 isForCodes ? &codeProfile : &dsp::normalProfile);
+    if (status != 0) {
+        LOG_ERROR("ISP_Create failed status %x", status);
+        return -1;
+    }
+    return 0;
+}
+
+i32 VI_ISP_SendHdr(u32 chan, u32 *wdrMode)
+{
+    if (chan >= g_stViIspCtrl.chanNum) {
+        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+        return -1;
+    }
+    if (i32 status = readKey(chan, ISP_WDR_MODE_I, wdrMode)) {
+        LOG_ERROR("Get HDR Err %x", status);
+        return -1;
+    }
+    SAL_msleep(settleTime);
+    if (i32 status = writeKey(chan, ISP_AE_EN_I, 1)) {
+        LOG_ERROR("SET ISP_HER_EN_I Err %x", status);
+        return -1;
+    }
+    return kickExposure(chan);
+}
+
+i32 VI_ISP_SetFocusParam()
+{
+    constexpr u32 chan = 1;
+    constexpr ISP_PROFILE focusProfile = {6, 0, 0, 100, 100};
+    if (VI_ISP_PrivateSetPrm(chan, ISP_SHARPNESS_I, 50) != 0 ||
+        VI_ISP_PrivateSetPrm(chan, ISP_BRIGHTNESS_I, 30) != 0) {
+        LOG_ERROR("VI_ISP_PrivateSetPrm err");
+        return -1;
+    }
+    if (i32 status = ISP_SetKeyParam(chan, dsp::ispHandle(chan), ISP_PROFILE_I, &focusProfile)) {
+        LOG_ERROR("ISP_SetKeyParam failed status %x", status);
+        return -1;
+    }
+    return 0;
+}
+
+i32 VI_ISP_SetSmartIr(u32 chan, u32 on)
+{
+    bool isOn = on == 1;
+    ISP_SMART_IR record = {};
+    record.isOff = !isOn;
+    record.byte1 = 1;
+    record.level = isOn ? 100 : 0;
+    record.byte7 = isOn;
+    record.byte8 = isOn;
+    if (i32 status = ISP_SetKeyParam(chan, dsp::ispHandle(chan), ISP_SMART_IR_I, &record)) {
+        LOG_ERROR("ISP Init ISP_SHUT_SUB_NODE_EN_I Err %x", status);
+        return -1;
+    }
+    LOG_WARN("chan %d set smirt ir %d", chan, on);
+    return 0;
+}
+
+i32 VI_ISP_Enable(u32 chan)
+{
+    if (i32 status = writeKey(chan, ISP_ENABLE_I, 1)) {
+        LOG_ERROR("ISP_SetKeyParam failed status %x", status);
+        return -1;
+    }
+    return 0;
+}
+
+i32 VI_ISP_Disable(u32 chan)
+{
+    if (i32 status = writeKey(chan, ISP_ENABLE_I, 0)) {
+        LOG_ERROR("ISP_SetKeyParam failed status %x", status);
+        return -1;
+    }
+    return 0;
+}
+
+i32 VI_ISP_GetGain(u32 chan)
+{
+    if (chan >= g_stViIspCtrl.chanNum) {
+        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+        return -1;
+    }
+    u32 gain = 0;
+    if (i32 status = readKey(chan, ISP_AE_GAIN_I, &gain)) {
+        LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
+        return -1;
+    }
+    return gain;
+}
+
+i32 VI_ISP_GetSharp(u32 chan)
+{
+    if (chan >= g_stViIspCtrl.chanNum) {
+        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+        return -1;
+    }
+    u32 sharpness = 0;
+    if (i32 status = readKey(chan, ISP_SHARPNESS_I, &sharpness)) {
+        LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
+        return -1;
+    }
+    return sharpness;
+}
+
+i32 VI_ISP_GetEifStatus(u32 chan)
+{
+    u32 fusion = 0;
+    if (i32 status = readKey(chan, ISP_HG_STATUS_I, &fusion)) {
+        LOG_ERROR("ISP_GetKeyParam: ISP_HG_STATUS_I failed! chan %d status %x", chan, status);
+        return -1;
+    }
+    return fusion;
+}
+
+u32 VI_ISP_GetAfType(u32 chan)
+{
+    return chan < VI_CHN_MAX ? g_stViIspCtrl.chn[chan].afType : 0;
+}
