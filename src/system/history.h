@@ -16,6 +16,7 @@ struct APP_HISTORY {
 };
 
 constexpr u32 HOST_CMD_RUNNING = 255;
+constexpr u32 CB_FUNC_RUNNING = 0xFFFFFFFF;
 
 struct HOST_CMD_ENTRY {
     u32 cmd;
@@ -31,7 +32,7 @@ struct CB_FUNC_ENTRY {
     u32 type;
     u32 size;
     u32 repeatCount;
-    u32 status; // 0xFFFFFFFF until the host's function returns, then 0
+    u32 status; // CB_FUNC_RUNNING until the host's function returns, then 0
     DATE_TIME time;
 };
 
@@ -44,8 +45,8 @@ extern "C" {
 /** Records the start of a command (HOST_CMD_RUNNING) or its result. */
 void SystemPrm_saveAppHostCmd(u32 cmd, u32 chan, u32 result);
 
-/** Records an event; its entry, whose status the caller completes, or NULL. */
-CB_FUNC_ENTRY *SystemPrm_saveAppcbFunStatus(const DSP_CB_INFO *info, u32 status);
+/** Records the start of an event's delivery (CB_FUNC_RUNNING) or its end (0). */
+void SystemPrm_saveAppcbFunStatus(const DSP_CB_INFO *info, u32 status);
 
 // NULL while there is nothing to tell.
 APP_HOST_CMD_INFO *SystemPrm_getAppHostCmd();

@@ -12,7 +12,7 @@ constexpr u32 MINOR_VERSION = 7;
 constexpr u32 PATCH_VERSION = 36;
 constexpr u32 BUILD_NUMBER = 530786;
 
-extern const char BUILD_DATE[11]; // 2026-01-31
-extern const char BUILD_TIME[9];  // 23:59:59
+extern const char *const BUILD_DATE; // such as 2026-01-31
+extern const char *const BUILD_TIME; // such as 23:59:59
 
 } // namespace dsp

@@ -1,0 +1,22 @@
+// System commands (group 0x8000): start, end, version, status dump.
+#pragma once
+
+#include "dsp/types.h"
+
+enum SYS_HOST_CMD : u32 {
+    HOST_CMD_DSP_INIT = 0x80000001,          // starts everything that the board has
+    HOST_CMD_DSP_DEINIT = 0x80000002,        // ends the process once the face engines are released
+    HOST_CMD_DSP_GET_VERSION = 0x80000006,   // DSP_VERSION_INFO, filled
+    HOST_CMD_DSP_HANDLE_SIGNAL = 0x80000007, // for the host's crash handler: writes a status dump
+};
+
+struct DSP_VERSION_INFO {
+    u32 majorVersion;
+    u32 minorVersion;
+    u32 buildNumber;
+    char buildDate[32];
+    char buildTime[32];
+    char platform[32];
+    char commonVersion[32];
+};
+static_assert(sizeof(DSP_VERSION_INFO) == 140);

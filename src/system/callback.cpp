@@ -1,0 +1,47 @@
+// The one way of events to the host. No lock is held while the host's function runs.
+#include "system/callback.h"
+
+#include "audio/audio_tips.h"
+#include "board/log_service.h"
+#include "encode/fb_osd.h"
+#include "platform/log.h"
+#include "system/board_set.h"
+#include "system/history.h"
+#include "system/init_para.h"
+
+LOG_SOURCE("DSP_VENC", "system_prm");
+
+DSP_DATA_CALLBACK g_pDataCallBackFunc;
+
+i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
+{
+    info->magic = DSP_CB_MAGIC;
+    info->size = size;
+    if (!g_pDataCallBackFunc) {
+        LOG_ERROR("Data Call Back Func Is Null !!!");
+        return -1;
+    }
+
+    // Key frames of the video-only boards come too often to leave room for other events.
+    constexpr dsp::BoardSet quietBoards = {123, 124};
+    bool isRecorded = info->type != STREAM_ELEMENT_REC_IFRAME_INFO ||
+                      !quietBoards.contains(SystemPrm_getDevBoardType());
+    if (isRecorded)
+        SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
+    Audio_drvProcTipsGetCbInfo(info);
+    g_pDataCallBackFunc(info, data, size);
+    FbOsdGetCbFuncInfo(data, info->type);
+    if (isRecorded)
+        SystemPrm_saveAppcbFunStatus(info, 0);
+    return 0;
+}
+
+i32 SystemPrm_cbCacheError(u32)
+{
+    // A restart may follow: the log must be on its medium before the host hears of the error.
+    log4j_msg_write_with_type(2, LOG4J_CONTROL, "DSP", "sync");
+    DSP_CB_INFO info = {};
+    info.type = STREAM_ELEMENT_SYS_ERROR;
+    SystemPrm_cbFunProc(&info, nullptr, 0);
+    return 0;
+}
