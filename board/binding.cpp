@@ -1,6 +1,7 @@
 // The table of bindings, shared by capture, processing and decoder units.
 #include "board/binding.h"
 
+#include <algorithm>
 #include <map>
 #include <mutex>
 
@@ -50,6 +51,16 @@ std::optional<PathPlace> sourceOf(u32 input)
     std::lock_guard guard(bindings.lock);
     auto found = bindings.sources.find(input);
     return found == bindings.sources.end() ? std::nullopt : std::optional(found->second);
+}
+
+bool isBound(u32 output)
+{
+    auto source = findOutput(output);
+    if (!source)
+        return false;
+    std::lock_guard guard(bindings.lock);
+    return std::ranges::any_of(
+        bindings.sources, [&](const auto &binding) { return binding.second.path == source->path; });
 }
 
 } // namespace board

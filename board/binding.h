@@ -21,4 +21,7 @@ i32 unbindOutput(u32 output);
 /** The output that feeds an input. */
 std::optional<PathPlace> sourceOf(u32 input);
 
+/** Whether any input takes its pictures from this output. */
+bool isBound(u32 output);
+
 } // namespace board

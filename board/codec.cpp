@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <string>
 
 namespace board {
@@ -38,6 +39,26 @@ Codecs &codecs()
 {
     static Codecs &loaded = load();
     return loaded;
+}
+
+void copyToNv12(const Picture &decoded, const Picture &nv12)
+{
+    const auto &[luma, u, v] = decoded.planes;
+    for (u32 y = 0; y < luma.height; y++)
+        memcpy(nv12.planes[0].line(y), luma.line(y), luma.width);
+
+    const Plane &chroma = nv12.planes[1];
+    for (u32 y = 0; y < chroma.height; y++) {
+        u8 *line = chroma.line(y);
+        if (decoded.format == SOC_FORMAT_GREY) {
+            memset(line, 128, chroma.width * 2);
+            continue;
+        }
+        for (u32 x = 0; x < chroma.width; x++) {
+            line[2 * x] = u.line(y)[x];
+            line[2 * x + 1] = v.line(y)[x];
+        }
+    }
 }
 
 } // namespace board

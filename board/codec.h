@@ -2,13 +2,45 @@
 // loaded with its first use.
 #pragma once
 
+#include <memory>
+#include <span>
+
+#include "board/picture.h"
+#include "dsp/types.h"
+
 namespace board {
+
+enum class Codec { Jpeg, Png, H264, H265 };
+
+struct DecodedPicture {
+    /** SOC_FORMAT_I420 or SOC_FORMAT_GREY, its sides rounded down to even numbers. */
+    Picture picture;
+    u64 timeUs;
+    /** Of a JPEG that was cut short: how much of the picture came out before the end. */
+    u32 decodedPercent;
+};
+
+class Decoder {
+public:
+    virtual ~Decoder() = default;
+
+    /** Takes one coded picture; false when it cannot be decoded. */
+    virtual bool push(std::span<const u8> data, u64 timeUs) = 0;
+
+    /** The next picture in the order of showing, valid until the next call; nullptr for none yet.
+     */
+    virtual const DecodedPicture *pull() = 0;
+};
 
 class Codecs {
 public:
     virtual ~Codecs() = default;
+    virtual std::unique_ptr<Decoder> makeDecoder(Codec codec) = 0;
 };
 
 Codecs &codecs();
+
+/** Copies a decoded picture into an NV12 one of its size. */
+void copyToNv12(const Picture &decoded, const Picture &nv12);
 
 } // namespace board

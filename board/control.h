@@ -98,4 +98,9 @@ void setSensorGain(u32 camera, u32 gain);
 /** What the tuning library says about fusion: 0 not wanted, 2 wanted. */
 void setFusionStatus(u32 camera, u32 status);
 
+// --- Decoder -----------------------------------------------------------------------------------
+
+/** Lets the decoder unit give its next pictures as 4:2:2 instead of NV12. */
+void decodeAsYuv422(bool isWanted);
+
 } // namespace board

@@ -44,7 +44,6 @@ struct SOC_PARAMETER_SETS {
 static_assert(sizeof(SOC_PARAMETER_SETS) == 8);
 
 extern "C" {
-i32 hd_videodec_init();
 i32 hd_videodec_open(u32 in, u32 out, u32 *path);
 i32 hd_videodec_close(u32 path);
 i32 hd_videodec_set(u32 path, u32 parameter, const void *record);

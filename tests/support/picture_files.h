@@ -1,0 +1,30 @@
+// Writes small picture files with known colours, for tests that decode pictures.
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "dsp/types.h"
+
+namespace test {
+
+using Bytes = std::vector<u8>;
+
+/** The samples of a tile, one for each component: {Y, U, V}, {grey}, {C, M, Y, K}, {R, G, B}. */
+using Tiles = std::function<std::vector<u8>(u32 column, u32 row)>;
+
+struct JpegLayout {
+    u32 width;
+    u32 height;
+    std::vector<u8>
+        sampling; // horizontal << 4 | vertical for each component, such as {0x22, 0x11, 0x11}
+    bool isProgressive = false;
+};
+
+/**
+ * A JPEG of flat tiles. Each tile is one MCU: 8 x 8 pixels times the largest sampling factors. The
+ * samples come out exactly as they are given.
+ */
+Bytes makeJpeg(const JpegLayout &layout, const Tiles &tiles);
+
+} // namespace test
