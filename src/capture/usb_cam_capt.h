@@ -2,7 +2,7 @@
 // feeds them to the JPEG hardware, whose output the frame distribution takes.
 #pragma once
 
-#include "capture/hardware_jpeg.h"
+#include "capture/jdec_hal.h"
 #include "dsp/types.h"
 
 struct USB_CAM_CAPT_CTRL;
