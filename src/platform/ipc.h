@@ -21,11 +21,9 @@ void *SAL_shmCreate(key_t key, u32 size, u32 flags, i32 *shmid);
 i32 SAL_shmDetach(const void *address);
 i32 SAL_shmDelete(i32 shmid);
 
-constexpr u32 SAL_SOCKET_FROM_PATH_SIZE = 2014;
-
 i32 SAL_socketOpen(i32 *socketFd, const char *path);
 i32 SAL_socketClose(i32 socketFd);
 i32 SAL_socketSend(i32 socketFd, const char *path, const void *buf, u32 len);
-/** len holds the buffer's size, then the datagram's; fromPath may be NULL. */
+/** len holds the buffer's size, then the datagram's; fromPath is NULL or takes 109 bytes. */
 i32 SAL_socketRecv(i32 socketFd, void *buf, u32 *len, char *fromPath);
 }

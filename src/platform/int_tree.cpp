@@ -1,0 +1,277 @@
+// A small red-black tree of integers.
+#include "platform/int_tree.h"
+
+#include <cstdio>
+
+#include "platform/heap.h"
+
+RBTreeNode *RBTreeEndNode;
+
+namespace {
+
+enum Side { Left, Right };
+
+Side opposite(Side side)
+{
+    return side == Left ? Right : Left;
+}
+
+RBTreeNode *&child(RBTreeNode *node, Side side)
+{
+    return side == Left ? node->left : node->right;
+}
+
+Side sideOf(const RBTreeNode *node)
+{
+    return node->parent->left == node ? Left : Right;
+}
+
+bool isRed(const RBTreeNode *node) // a missing child is black
+{
+    return node && node->colour == RB_RED;
+}
+
+/** Turns a subtree towards a side: the child opposite becomes the top and is returned. */
+RBTreeNode *rotate(RBTreeNode *top, Side side)
+{
+    RBTreeNode *newTop = child(top, opposite(side));
+    RBTreeNode *inner = child(newTop, side);
+    newTop->parent = top->parent;
+    if (top->parent)
+        child(top->parent, sideOf(top)) = newTop;
+    child(newTop, side) = top;
+    top->parent = newTop;
+    child(top, opposite(side)) = inner;
+    if (inner)
+        inner->parent = top;
+    return newTop;
+}
+
+/** Rotations move a root down; this finds the one above it. */
+RBTreeNode *rootAbove(RBTreeNode *node)
+{
+    while (node->parent)
+        node = node->parent;
+    return node;
+}
+
+/** Makes up for a black leaf that is about to go: its side will have one black node too few. */
+void compensate(RBTreeNode *node)
+{
+    while (node->parent && !isRed(node)) {
+        RBTreeNode *parent = node->parent;
+        const Side side = sideOf(node);
+        RBTreeNode *sibling = child(parent, opposite(side));
+        if (!sibling) // only in a tree that was coloured by hand
+            return;
+        if (isRed(sibling)) {
+            sibling->colour = RB_BLACK;
+            parent->colour = RB_RED;
+            rotate(parent, side);
+            continue;
+        }
+        if (!isRed(sibling->left) && !isRed(sibling->right)) {
+            sibling->colour = RB_RED;
+            node = parent;
+            continue;
+        }
+        if (!isRed(child(sibling, opposite(side))))
+            sibling = rotate(sibling, opposite(side));
+        sibling->colour = parent->colour;
+        parent->colour = RB_BLACK;
+        child(sibling, opposite(side))->colour = RB_BLACK;
+        rotate(parent, side);
+        return;
+    }
+    node->colour = RB_BLACK;
+}
+
+void release(RBTreeNode *node)
+{
+    if (!node)
+        return;
+    release(node->left);
+    release(node->right);
+    if (RBTreeEndNode == node)
+        RBTreeEndNode = nullptr;
+    SAL_allocMemFree(node);
+}
+
+struct Colouring {
+    i32 key;
+    i32 colour;
+};
+
+struct Exercise {
+    const char *number;
+    i32 keys[12]; // up to the first 0
+    i32 deletedKey = 0;
+    Colouring colouring[3] = {};
+};
+
+constexpr Exercise insertions[] = {
+    {"2.2.1.1", {8, 4, 12, 2}},  {"2.2.1.2.1", {8, 4, 12, 2, 1}}, {"2.2.1.2.2", {8, 4, 12, 2, 3}},
+    {"2.2.2.1", {8, 4, 12, 20}}, {"2.2.2.2.1", {8, 12, 10}},      {"2.2.2.2.2", {8, 12, 20}},
+};
+
+constexpr Exercise deletions[] = {
+    {"1.1", {8, 4}, 4},
+    {"1.2.1.1.1", {8, 4, 12, 14}, 4},
+    {"1.2.1.1.2", {8, 4, 12, 10}, 4},
+    {"1.2.1.1.3", {8, 4, 12, 10, 14}, 4},
+    {"1.2.1.1.4", {8, 4, 12, 10, 14}, 10, {{12, RB_RED}, {10, RB_BLACK}, {14, RB_BLACK}}},
+    {"1.2.1.2.1", {8, 4, 12, 10, 14}, 4, {{12, RB_RED}, {10, RB_BLACK}, {14, RB_BLACK}}},
+    {"1.2.2.1.1", {8, 4, 12, 3}, 12},
+    {"1.2.2.1.1", {8, 4, 12, 5}, 12},
+    {"1.2.2.1.3", {8, 4, 12, 1, 5}, 12},
+    {"1.2.2.1.4", {8, 4, 12, 1, 5}, 5},
+    {"1.2.2.1.4", {8, 4, 12, 1, 5}, 12, {{4, RB_RED}, {1, RB_BLACK}, {5, RB_BLACK}}},
+    {"2", {8, 4, 12, 3}, 4},
+    {"3", {8, 2, 14, 1, 5, 12, 10, 28, 20, 40, 22}, 20},
+};
+
+RBTreeNode *find(RBTreeNode *node, i32 key)
+{
+    while (node && node->key != key)
+        node = key < node->key ? node->left : node->right;
+    return node;
+}
+
+void run(const Exercise &exercise)
+{
+    RBTreeNode *root = nullptr;
+    for (const i32 *key = exercise.keys; *key != 0; key++)
+        root = inserRB(root, *key, nullptr);
+    for (const Colouring &colouring : exercise.colouring)
+        if (RBTreeNode *node = find(root, colouring.key))
+            node->colour = colouring.colour;
+    if (exercise.deletedKey != 0)
+        root = Delete(root, exercise.deletedKey, root);
+    // "test case", then "pre-order", for terminals with GBK text
+    printf("***%s \xB2\xE2\xCA\xD4\xD3\xC3\xC0\xFD \xCF\xC8\xD0\xF2***:  \n", exercise.number);
+    preOrderTraverse(root);
+    release(root);
+}
+
+} // namespace
+
+RBTreeNode *getNode(i32 key, RBTreeNode *parent)
+{
+    auto *node = dsp::allocRecord<RBTreeNode>("sal");
+    if (!node)
+        printf("SAL_memAlloc error ");
+    else
+        *node = {key, parent ? RB_RED : RB_BLACK, parent, nullptr, nullptr};
+    RBTreeEndNode = node;
+    return node;
+}
+
+RBTreeNode *insert(RBTreeNode *root, i32 key, RBTreeNode *parent)
+{
+    if (!root)
+        return getNode(key, parent);
+    RBTreeNode *&below = key < root->key ? root->left : root->right;
+    below = insert(below, key, root);
+    return root;
+}
+
+RBTreeNode *inserRB(RBTreeNode *root, i32 key, RBTreeNode *parent)
+{
+    root = insert(root, key, parent);
+    return RBTreeEndNode ? rebalance3(RBTreeEndNode, root) : root;
+}
+
+RBTreeNode *rebalance3(RBTreeNode *node, RBTreeNode *root)
+{
+    while (isRed(node->parent) && node->parent->parent) {
+        RBTreeNode *parent = node->parent;
+        RBTreeNode *top = parent->parent;
+        const Side side = sideOf(parent);
+        RBTreeNode *uncle = child(top, opposite(side));
+        if (isRed(uncle)) {
+            parent->colour = RB_BLACK;
+            uncle->colour = RB_BLACK;
+            top->colour = RB_RED;
+            node = top;
+            continue;
+        }
+        if (sideOf(node) != side)
+            parent = rotate(parent, side);
+        parent->colour = RB_BLACK;
+        top->colour = RB_RED;
+        rotate(top, opposite(side));
+        break;
+    }
+    root = rootAbove(root);
+    root->colour = RB_BLACK;
+    return root;
+}
+
+RBTreeNode *Delete(RBTreeNode *start, i32 key, RBTreeNode *root)
+{
+    RBTreeNode *node = find(start, key);
+    if (!node)
+        return root;
+    // The key of a neighbour below moves up, until it is a leaf that goes.
+    if (node->left && node->right) {
+        RBTreeNode *next = FindMin(node->right);
+        node->key = next->key;
+        node = next;
+    }
+    if (RBTreeNode *below = node->left ? node->left : node->right) {
+        node->key = below->key;
+        node = below;
+    }
+    if (!isRed(node))
+        compensate(node);
+    root = rootAbove(root);
+    if (node->parent)
+        child(node->parent, sideOf(node)) = nullptr;
+    else
+        root = nullptr;
+    release(node);
+    return root;
+}
+
+RBTreeNode *left_rotation(RBTreeNode *node)
+{
+    return rotate(node, Left);
+}
+
+RBTreeNode *right_rotation(RBTreeNode *node)
+{
+    return rotate(node, Right);
+}
+
+RBTreeNode *FindMin(RBTreeNode *node)
+{
+    while (node->left)
+        node = node->left;
+    return node;
+}
+
+void preOrderTraverse(const RBTreeNode *node)
+{
+    if (!node)
+        return;
+    if (node->parent)
+        printf("%d color: %d parent:%d\n", node->key, node->colour, node->parent->key);
+    else
+        printf("%d color: %d\n", node->key, node->colour);
+    preOrderTraverse(node->left);
+    preOrderTraverse(node->right);
+}
+
+i32 rbtreeInserTest()
+{
+    for (const Exercise &exercise : insertions)
+        run(exercise);
+    return 0;
+}
+
+i32 rbtreeDeleteTest()
+{
+    for (const Exercise &exercise : deletions)
+        run(exercise);
+    return 0;
+}
