@@ -10,6 +10,6 @@ using PROC_CALLBACK = i32 (*)(char *arguments);
 /** Starts the server, once, and applies the console level of the environment. */
 i32 System_ProcDspTsk();
 
-/** Adds a command beside "dspinfo"; at most four. The texts are kept, not copied. */
+/** Adds a command beside "dspinfo"; at most four in all. The help text is not copied. */
 i32 Proc_registerShellCmd(const char *name, PROC_CALLBACK callback, const char *help);
 }

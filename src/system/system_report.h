@@ -14,5 +14,5 @@ i32 Sys_drvProcProcess(char *text);
 i32 Sys_drvStatusInfo();
 i32 Sys_drvHostCmdInfo();
 i32 Sys_drvCbFuncInfo();
-i32 Sys_drvStatusInfoToFile(FILE *file);
+void Sys_drvStatusInfoToFile(FILE *file);
 }
