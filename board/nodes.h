@@ -29,6 +29,7 @@ public:
 /** Puts a node at a path; it is never destroyed. Answers true, to be called at the start. */
 bool addNode(const std::string &path, DeviceNode &node);
 void removeNode(const std::string &path);
+bool isNode(const std::string &path);
 
 /** How often the power of the USB port went on again: revives a hung camera. */
 u32 usbPowerCycles();
