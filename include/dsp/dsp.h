@@ -21,6 +21,7 @@ enum STREAM_PACK_FLAG : u32 {
     STREAM_PACK_PS = 0x1,
     STREAM_PACK_RTP = 0x4,
     STREAM_PACK_MP4 = 0x100,
+    STREAM_PACK_RECORD = STREAM_PACK_PS | STREAM_PACK_MP4, // those that need a record pool
 };
 
 // --- The shared parameter block ----------------------------------------------------------------
@@ -256,8 +257,8 @@ static_assert(offsetof(DSP_CB_INFO, size) == 36);
 
 /**
  * Receives every event with its payload, which is valid during the call. Runs on the library's
- * threads, on several at once. It may send commands; during STREAM_ELEMENT_REC_IFRAME_INFO it must
- * not wait for a writer of the same stream.
+ * threads, on several at once. It may send commands; but during STREAM_ELEMENT_REC_IFRAME_INFO the
+ * stream's pools are locked, so that it must neither wait for their writers nor end the library.
  */
 using DSP_DATA_CALLBACK = void (*)(DSP_CB_INFO *info, void *data, u32 size);
 

@@ -83,6 +83,14 @@ DSP_INIT_PARA *SystemPrm_getDspInitPara()
     return g_pDspInitPara;
 }
 
+DSP_INIT_PARA *dsp::requireInitPara(const char *caller, int line)
+{
+    if (!g_pDspInitPara && isLogged(LOG_LEVEL_ERROR))
+        writeLog(logSource, LOG_LEVEL_ERROR, caller, line, "g_pDspInitPara = %p ",
+                 static_cast<void *>(g_pDspInitPara));
+    return g_pDspInitPara;
+}
+
 u32 SystemPrm_getDevBoardType()
 {
     return g_pDspInitPara ? g_pDspInitPara->boardType : 0xFFFFFFFF;
@@ -92,20 +100,16 @@ i32 SystemPrm_getNoSignalInfo(NO_SIGNAL_INFO *info)
 {
     if (!info)
         return -1;
-    if (!g_pDspInitPara) {
-        LOG_ERROR("g_pDspInitPara = %p ", static_cast<void *>(g_pDspInitPara));
+    if (!dsp::requireInitPara())
         return -1;
-    }
     *info = g_pDspInitPara->NoSignalInfo;
     return 0;
 }
 
 i32 SystemPrm_getSysVideoFormat()
 {
-    if (!g_pDspInitPara) {
-        LOG_ERROR("g_pDspInitPara = %p ", static_cast<void *>(g_pDspInitPara));
+    if (!dsp::requireInitPara())
         return -1;
-    }
     u32 cameras = g_pDspInitPara->uiViChn;
     if (cameras > DSP_MAX_CHN) {
         LOG_ERROR("uiViChn %d is error ! max chn is %d ", cameras, DSP_MAX_CHN);
@@ -157,20 +161,16 @@ i32 SystemPrm_isSupportVideoAd()
 
 i32 SystemPrm_isSemiDoorDev35()
 {
-    if (!g_pDspInitPara) {
-        LOG_ERROR("g_pDspInitPara = %p ", static_cast<void *>(g_pDspInitPara));
+    if (!dsp::requireInitPara())
         return -1;
-    }
     u32 board = g_pDspInitPara->boardType;
     return board >= 10 && board <= 12 ? 0 : -1;
 }
 
 i32 SystemPrm_isSemiDoorDev43()
 {
-    if (!g_pDspInitPara) {
-        LOG_ERROR("g_pDspInitPara = %p ", static_cast<void *>(g_pDspInitPara));
+    if (!dsp::requireInitPara())
         return -1;
-    }
     u32 board = g_pDspInitPara->boardType;
     return board == 7 || board == 9 || board == 25 ? 0 : -1;
 }

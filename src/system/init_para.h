@@ -22,3 +22,11 @@ i32 SystemPrm_isSupportVideoAd();
 i32 SystemPrm_isSemiDoorDev35();
 i32 SystemPrm_isSemiDoorDev43();
 }
+
+namespace dsp {
+
+/** The block; without one NULL, and an error line in the caller's name. */
+DSP_INIT_PARA *requireInitPara(const char *caller = __builtin_FUNCTION(),
+                               int line = __builtin_LINE());
+
+} // namespace dsp

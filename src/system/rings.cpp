@@ -1,0 +1,211 @@
+// Talk-back, decode, re-pack and broadcast rings. Each has one writer and one reader without a
+// lock; what the other side writes is checked before it is used.
+#include "system/rings.h"
+
+#include "platform/log.h"
+#include "system/init_para.h"
+#include "system/shared_ring.h"
+
+LOG_SOURCE("DSP_VENC", "system_prm");
+
+namespace {
+
+constexpr u32 talkBackBacklog = 32; // frames; behind that the reader skips to the newest
+constexpr u32 decodeMinimum = 336;  // bytes worth a demultiplexing pass
+constexpr u32 broadcastMaximum = 4096;
+
+u32 lag(u32 writer, u32 reader)
+{
+    return (writer + TALKBACK_FRAME_CNT - reader) % TALKBACK_FRAME_CNT;
+}
+
+u32 nextFrame(u32 index)
+{
+    return (index + 1) % TALKBACK_FRAME_CNT;
+}
+
+bool hasMemory(const SHARE_RING_INFO &ring)
+{
+    return ring.pVirtAddr && ring.bufLen != 0;
+}
+
+i32 append(SHARE_RING_INFO &ring, const void *data, u32 size)
+{
+    u32 at = ring.wIdx;
+    if (!data || size >= ring.bufLen || at >= ring.bufLen)
+        return -1;
+    dsp::publish(ring.wIdx, dsp::copyIntoRing(ring.pVirtAddr, ring.bufLen, at, data, size));
+    return 0;
+}
+
+/** Unread bytes; none when an index lies outside the ring. */
+u32 unreadBytes(SHARE_RING_INFO &ring)
+{
+    u32 writer = dsp::observe(ring.wIdx);
+    u32 reader = ring.rIdx;
+    if (!hasMemory(ring) || writer >= ring.bufLen || reader >= ring.bufLen)
+        return 0;
+    return writer >= reader ? writer - reader : ring.bufLen + writer - reader;
+}
+
+/** Hands out the next bytes in place, up to the ring's end. */
+void takeSpan(SHARE_RING_INFO &ring, u32 length, u8 **addr, u32 *size)
+{
+    u32 reader = ring.rIdx;
+    *addr = ring.pVirtAddr + reader;
+    *size = std::min(length, ring.bufLen - reader);
+    dsp::publish(ring.rIdx, (reader + *size) % ring.bufLen);
+}
+
+} // namespace
+
+i32 SystemPrm_readTalkBackPool(u32, void *buf, u32 *size)
+{
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    TALKBACK_POOL &pool = para->talkBackPool;
+    u32 writer = dsp::observe(pool.HostWIdx);
+    u32 reader = pool.DspRIdx;
+    if (writer >= TALKBACK_FRAME_CNT || reader >= TALKBACK_FRAME_CNT)
+        return -1;
+    if (lag(writer, reader) > talkBackBacklog)
+        pool.DspRIdx = reader = writer;
+    if (lag(writer, reader) < 2)
+        return -1;
+
+    auto *frames = static_cast<u8(*)[TALKBACK_FRAME_SIZE]>(buf);
+    for (u32 i = 0; i < 2; i++, reader = nextFrame(reader))
+        memcpy(frames[i], pool.in[reader], TALKBACK_FRAME_SIZE);
+    dsp::publish(pool.DspRIdx, reader);
+    *size = 2 * TALKBACK_FRAME_SIZE;
+    return 0;
+}
+
+i32 SystemPrm_writeTalkBackPool(u32, const void *buf, u32)
+{
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    TALKBACK_POOL &pool = para->talkBackPool;
+    u32 writer = pool.DspWIdx;
+    if (writer >= TALKBACK_FRAME_CNT)
+        return -1;
+    auto *frames = static_cast<const u8(*)[TALKBACK_FRAME_SIZE]>(buf);
+    for (u32 i = 0; i < 2; i++, writer = nextFrame(writer))
+        memcpy(pool.out[writer], frames[i], TALKBACK_FRAME_SIZE);
+    dsp::publish(pool.DspWIdx, writer);
+    return 0;
+}
+
+i32 SystemPrm_getDecShareBuf(SHARE_RING_INFO **rings)
+{
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    *rings = para->decShareBuf;
+    return 0;
+}
+
+i32 SystemPrm_writeDecSharedPool(u32 chan, const void *data, u32 size)
+{
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    if (chan >= DSP_MAX_CHN)
+        return -1;
+    SHARE_RING_INFO &ring = para->decShareBuf[chan];
+    if (!hasMemory(ring)) {
+        LOG_ERROR("decShareBuf[%d] pVirtAddr is NULL !!!", chan);
+        return -1;
+    }
+    return append(ring, data, size);
+}
+
+i32 SystemPrm_readDecSharedPool(u32 chan, u8 **addr, u32 *size)
+{
+    if (!size) {
+        LOG_ERROR("puiSize is NULL ");
+        return -1;
+    }
+    if (chan >= DSP_MAX_CHN) {
+        LOG_ERROR("uiChn %d is error ! max chn %d ", chan, DSP_MAX_CHN);
+        return -1;
+    }
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    SHARE_RING_INFO &ring = para->decShareBuf[chan];
+    u32 unread = unreadBytes(ring);
+    if (unread < decodeMinimum) {
+        *size = 0;
+        return -1;
+    }
+    takeSpan(ring, unread, addr, size);
+    return 0;
+}
+
+i32 SystemPrm_writeToIpcPool(u32 chan, u32, const NET_POOL_WRITE *request)
+{
+    if (!request || !request->data)
+        return -1;
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    if (chan >= DSP_MAX_CHN)
+        return -1;
+    SHARE_RING_INFO &ring = para->ipcShareBuf[chan];
+    if (!hasMemory(ring)) {
+        LOG_ERROR("ipcShareBuf[%d] pVirtAddr is NULL !!!", chan);
+        return -1;
+    }
+    return append(ring, request->data, request->length);
+}
+
+i32 SystemPrm_getBroadcastShareBuf(SHARE_RING_INFO **rings)
+{
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    *rings = para->broadcastShareBuf;
+    return 0;
+}
+
+i32 SystemPrm_writeBroadcastSharedPool(u32 chan, const void *data, u32 size)
+{
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    if (chan >= DSP_MAX_CHN)
+        return -1;
+    SHARE_RING_INFO &ring = para->broadcastShareBuf[chan];
+    if (!hasMemory(ring)) {
+        LOG_ERROR("broadcastShareBuf[%d] pVirtAddr is NULL !!!", chan);
+        return -1;
+    }
+    return append(ring, data, size);
+}
+
+i32 SystemPrm_readBroadcastSharedPool(u32 chan, u8 **addr, u32 *size)
+{
+    if (!size) {
+        LOG_ERROR("puiSize is NULL ");
+        return -1;
+    }
+    if (chan >= DSP_MAX_CHN) {
+        LOG_ERROR("uiChn %d is error ! max chn %d ", chan, DSP_MAX_CHN);
+        return -1;
+    }
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    SHARE_RING_INFO &ring = para->broadcastShareBuf[chan];
+    u32 unread = unreadBytes(ring);
+    if (unread == 0) {
+        LOG_DEBUG("ShareBuf is Empty!  DatLen:%d w:%d r:%d", 0, ring.wIdx, ring.rIdx);
+        *size = 0;
+        return -1;
+    }
+    takeSpan(ring, std::min(unread, broadcastMaximum), addr, size);
+    return 0;
+}

@@ -1,0 +1,228 @@
+// Writes packed frames and packets into the host's rings: one copy each, under the lock of the
+// stream, since encoder, audio and analysis write the same pool.
+#include "system/stream_pools.h"
+
+#include "encode/venc_usb.h"
+#include "platform/log.h"
+#include "system/board_set.h"
+#include "system/callback.h"
+#include "system/control.h"
+#include "system/init_para.h"
+#include "system/shared_ring.h"
+
+LOG_SOURCE("DSP_VENC", "system_prm");
+
+pthread_mutex_t g_ReadRecPool_mutexer = PTHREAD_MUTEX_INITIALIZER;
+pthread_cond_t g_ReadRecPool_conder = PTHREAD_COND_INITIALIZER;
+
+namespace {
+
+constexpr dsp::BoardSet videoOnlyBoards = {123, 124};
+
+constexpr u32 recHeadroom = 4096; // stays free in a record pool
+
+struct StreamPools {
+    NET_POOL_INFO *net;
+    REC_POOL_INFO *rec;
+    SAL_MUTEX *lock;
+};
+
+bool channelExists(const DSP_INIT_PARA &para, u32 chan)
+{
+    return chan < std::min(para.encChnCnt, DSP_MAX_CHN);
+}
+
+STREAM_CHN streamOf(u32 stream)
+{
+    return stream == SUB_STREAM_CHN || stream == THIRD_STREAM_CHN ? STREAM_CHN(stream)
+                                                                  : MAIN_STREAM_CHN;
+}
+
+/** False when the USB camera's stream, which brings its own pools, was never started. */
+bool findPools(DSP_INIT_PARA &para, u32 chan, STREAM_CHN stream, StreamPools &pools)
+{
+    pools.lock = dsp::systemControl()->poolLocks[chan][stream];
+    if (chan == 2 && stream == MAIN_STREAM_CHN && para.boardType == 40) {
+        USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara();
+        if (!usb)
+            return false;
+        pools.net = &usb->netPool;
+        pools.rec = &usb->recPool;
+    } else {
+        pools.net = &para.netPool[stream][chan];
+        pools.rec = &para.recPool[stream][chan];
+    }
+    return true;
+}
+
+/** Never waits for the reader, which finds out from totalWLen that it was overrun. */
+i32 appendPacket(NET_POOL_INFO &pool, const NET_POOL_WRITE &packet)
+{
+    if (packet.isKeyFrame == 1)
+        pool.FrmCnt++;
+    if (pool.TotalLen <= packet.length || pool.wIdx >= pool.TotalLen)
+        return -1;
+    dsp::publish(pool.wIdx, dsp::copyIntoRing(pool.vAddr, pool.TotalLen, pool.wIdx, packet.data,
+                                              packet.length));
+
+    // The count jumps over its highest values, so that a reader may add a ring length to it.
+    constexpr u32 reserve = 0x1000000;
+    u32 written = pool.totalWLen + packet.length;
+    if (written > pool.TotalLen - reserve)
+        written += reserve;
+    dsp::publish(pool.totalWLen, written);
+    return 0;
+}
+
+/** Enters the key frame that begins at wOffset and tells the host of it. */
+void indexKeyFrame(REC_POOL_INFO &pool, const REC_POOL_WRITE &frame, u32 chan, STREAM_CHN stream)
+{
+    REC_IF_LIST &index = pool.ifInfo;
+    u32 at = index.wIdx < REC_IF_CNT ? index.wIdx : 0;
+    index.ifInfo[at] = {pool.wOffset, frame.time, frame.dateTime, frame.frameLength >> 1};
+    dsp::publish(index.wIdx, (at + 1) % REC_IF_CNT);
+
+    DSP_CB_INFO info = {};
+    info.channel = chan;
+    info.type = STREAM_ELEMENT_REC_IFRAME_INFO;
+    info.stream = stream;
+    SystemPrm_cbFunProc(&info, &index.ifInfo[at], sizeof(REC_IF_INFO));
+}
+
+} // namespace
+
+i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request)
+{
+    if (!request || !request->data)
+        return -1;
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    if (!channelExists(*para, chan))
+        return -1;
+    StreamPools pools;
+    if (!findPools(*para, chan, streamOf(stream), pools)) {
+        LOG_ERROR("chan %u: the USB camera has no pools yet", chan);
+        return -1;
+    }
+
+    dsp::MutexGuard guard(pools.lock);
+    if (!pools.net->vAddr || pools.net->TotalLen == 0) {
+        LOG_ERROR("NetPool chan %u subchan %u vAddr no alloc sharebuf!", chan, stream);
+        return -1;
+    }
+    return appendPacket(*pools.net, *request);
+}
+
+i32 SystemPrm_writeToCryptNetPool(u32 chan, u32 stream, NET_POOL_INFO *pool,
+                                  const NET_POOL_WRITE *request)
+{
+    if (!request || !request->data)
+        return -1;
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    if (!channelExists(*para, chan))
+        return -1;
+    if (!pool) {
+        LOG_ERROR("chan(%u) subChn(%d) pNetPool  NULL ", chan, stream);
+        return -1;
+    }
+    if (!pool->vAddr || pool->TotalLen == 0) {
+        LOG_ERROR("CryptNetPool chan %u subchan %u vAddr no alloc sharebuf!", chan, stream);
+        return -1;
+    }
+    return appendPacket(*pool, *request);
+}
+
+i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request)
+{
+    if (!request)
+        return 0;
+    if (!request->data)
+        return -1;
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    if (!channelExists(*para, chan))
+        return -1;
+    STREAM_CHN row = streamOf(stream);
+    u32 packing = row == MAIN_STREAM_CHN ? para->mainPackFlag : para->subPackFlag;
+    if (!(packing & STREAM_PACK_RECORD))
+        return 0;
+    StreamPools pools;
+    if (!findPools(*para, chan, row, pools)) {
+        LOG_ERROR("chan %u: the USB camera has no pools yet", chan);
+        return -1;
+    }
+    REC_POOL_INFO &pool = *pools.rec;
+    if (pool.StreamType == REC_STREAM_VIDEO_ONLY && !request->isVideo)
+        return 0;
+
+    dsp::MutexGuard guard(pools.lock);
+    if (!pool.vAddr || pool.TotalLen == 0 || pool.wOffset >= pool.TotalLen) {
+        LOG_ERROR("chan %u subchan %u vAddr %p no alloc sharebuf!", chan, stream,
+                  static_cast<void *>(pool.vAddr));
+        return -1;
+    }
+    bool isWholeFrame = request->frameLength & 1;
+    if (request->isVideo && isWholeFrame)
+        pool.FrmCnt++;
+
+    // In 32 bits on purpose: hosts may leave -1 in rOffset, which is then the ring's last byte.
+    u32 spare = (dsp::observe(pool.rOffset) + pool.TotalLen - 1 - pool.wOffset) % pool.TotalLen;
+    if (spare < u64(request->length) + recHeadroom) {
+        static std::atomic<bool> isReported;
+        if (videoOnlyBoards.contains(para->boardType))
+            LOG_DEBUG("Get stream too slow, Buf Space is "
+                      "FULL,pstStreamInfo->uiSize:0x%x spareLen:0x%x!!",
+                      request->length, spare);
+        else if (!isReported.exchange(true))
+            LOG_WARN("Get stream too slow, Buf Space is FULL!!!");
+        return 0;
+    }
+
+    pool.word5628 = 0;
+    u32 next =
+        dsp::copyIntoRing(pool.vAddr, pool.TotalLen, pool.wOffset, request->data, request->length);
+    if (request->frameType == REC_FRAME_KEY && isWholeFrame)
+        indexKeyFrame(pool, *request, chan, row);
+    if (request->isVideo && isWholeFrame) {
+        pool.LastFrmTime = request->time;
+        pool.LastFrmDateTime = request->dateTime;
+    }
+    dsp::publish(pool.wOffset, next);
+    return 0;
+}
+
+i32 SystemPrm_readRecSharedPool()
+{
+    static u32 lastIndex;
+
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return -1;
+    pthread_mutex_lock(&g_ReadRecPool_mutexer);
+    pthread_cond_wait(&g_ReadRecPool_conder, &g_ReadRecPool_mutexer);
+    pthread_mutex_unlock(&g_ReadRecPool_mutexer);
+
+    REC_POOL_INFO &pool = para->recPool[MAIN_STREAM_CHN][0];
+    const REC_IF_INFO *entries = pool.ifInfo.ifInfo;
+    u32 newIndex = dsp::observe(pool.ifInfo.wIdx);
+    LOG_INFO("current wIdx:%d pRecPool->ifInfo.wIdx:%d", lastIndex, newIndex);
+    if (newIndex == lastIndex || newIndex >= REC_IF_CNT || pool.TotalLen == 0)
+        return 0;
+    LOG_INFO("wIdx:%d pRecPool->ifInfo.ifInfo[%d].uiAddr:0x%x", lastIndex, lastIndex,
+             entries[lastIndex].uiAddr);
+    if (lastIndex != 0) {
+        u32 start = entries[lastIndex].uiAddr;
+        dsp::publish(pool.rOffset, (start == 0 ? pool.TotalLen : start) - 1);
+        pool.ifInfo.rIdx = lastIndex;
+    }
+    LOG_INFO("wIdx:%d pRecPool->ifInfo.ifInfo[wIdx-1].uiAddr:0x%x "
+             "pRecPool->ifInfo.ifInfo[wIdx].uiAddr:0x%x wOffset:0x%x,rOffset:0x%x",
+             newIndex, entries[(newIndex + REC_IF_CNT - 1) % REC_IF_CNT].uiAddr,
+             entries[newIndex].uiAddr, pool.wOffset, pool.rOffset);
+    lastIndex = newIndex;
+    return 0;
+}
