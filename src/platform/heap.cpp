@@ -169,6 +169,7 @@ u32 **SAL_memArray2D(u32 rows, u32 cols)
     return table;
 }
 
+// The exported function, for calls that are not inlined.
 void *SAL_memCpy(void *destination, const void *source, u32 length)
 {
     return memcpy(destination, source, length);

@@ -1,6 +1,8 @@
 // The tagged heap: ordinary memory of the library's modules, with guard words and a running total.
 #pragma once
 
+#include <cstring>
+
 #include "dsp/types.h"
 
 /** Guard record before and after the caller's bytes of each block. */
@@ -19,7 +21,13 @@ i32 SAL_allocMemFree(void *block);
 u32 SAL_memTotalLen();
 u32 SAL_memPageSize();
 u32 **SAL_memArray2D(u32 rows, u32 cols);
-void *SAL_memCpy(void *destination, const void *source, u32 length);
+
+/** Inlined where it is called, so that a small copy costs no more than memcpy does. */
+inline __attribute__((gnu_inline)) void *SAL_memCpy(void *destination, const void *source,
+                                                    u32 length)
+{
+    return memcpy(destination, source, length);
+}
 }
 
 namespace dsp {

@@ -1,0 +1,23 @@
+// SAL_memCpy against memcpy: a small record, a stream packet and a 1920 x 1080 picture.
+#include <cstdio>
+#include <cstring>
+#include <vector>
+
+#include "bench/bench.h"
+#include "platform/heap.h"
+
+BENCH(memoryCopy)
+{
+    for (u32 size : {64U, 1400U, 1920U * 1080 * 3 / 2}) {
+        std::vector<u8> source(size, 1);
+        std::vector<u8> destination(size);
+        double ours = bench::measure([&] { SAL_memCpy(destination.data(), source.data(), size); });
+        double theirs = bench::measure([&] {
+            memcpy(destination.data(), source.data(), size);
+            asm volatile("" ::: "memory"); // the compiler keeps the copy
+        });
+        char subject[64];
+        snprintf(subject, sizeof(subject), "SAL_memCpy, %u bytes", size);
+        bench::compare(subject, ours, "memcpy", theirs);
+    }
+}

@@ -1,0 +1,73 @@
+// Values from one thread to another: SAL_QUE against a queue of the standard library's parts.
+#include "platform/queue.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "bench/bench.h"
+
+namespace {
+
+constexpr u32 places = 8;
+constexpr u32 values = 20'000;
+
+class StandardQueue {
+public:
+    void put(u32 value)
+    {
+        std::unique_lock guard(lock_);
+        notFull_.wait(guard, [this] { return values_.size() < places; });
+        values_.push_back(value);
+        notEmpty_.notify_one();
+    }
+
+    u32 get()
+    {
+        std::unique_lock guard(lock_);
+        notEmpty_.wait(guard, [this] { return !values_.empty(); });
+        u32 value = values_.front();
+        values_.pop_front();
+        notFull_.notify_one();
+        return value;
+    }
+
+private:
+    std::mutex lock_;
+    std::condition_variable notEmpty_;
+    std::condition_variable notFull_;
+    std::deque<u32> values_;
+};
+
+} // namespace
+
+BENCH(queue)
+{
+    SAL_QUE *queue = nullptr;
+    SAL_queCreate(&queue, places);
+    double ours = bench::measure([queue] {
+        std::thread producer([queue] {
+            for (u32 i = 0; i < values; i++)
+                SAL_quePut(queue, i, SAL_WAIT_FOREVER);
+        });
+        u32 value;
+        for (u32 i = 0; i < values; i++)
+            SAL_queGet(queue, &value, SAL_WAIT_FOREVER);
+        producer.join();
+    });
+    SAL_queDelete(queue);
+
+    StandardQueue standard;
+    double theirs = bench::measure([&standard] {
+        std::thread producer([&standard] {
+            for (u32 i = 0; i < values; i++)
+                standard.put(i);
+        });
+        for (u32 i = 0; i < values; i++)
+            standard.get();
+        producer.join();
+    });
+    bench::compare("SAL_QUE, one value between two threads", ours / values, "deque and conditions",
+                   theirs / values);
+}
