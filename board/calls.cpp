@@ -65,7 +65,7 @@ std::optional<i32> noteItem(const char *function, u32 item, std::span<const u8> 
     std::vector<u8> record(sizeof(item) + argument.size());
     memcpy(record.data(), &item, sizeof(item));
     std::ranges::copy(argument, record.begin() + sizeof(item));
-    if (auto refused = noteCall(function, record))
+    if (auto refused = noteCall(function, std::span<const u8>(record)))
         return refused;
     return countCall((std::string(function) + " " + std::to_string(item)).c_str());
 }
