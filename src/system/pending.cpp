@@ -8,6 +8,7 @@
 #include "audio/audio_proc.h"
 #include "audio/audio_tips.h"
 #include "audio/audio_tsk.h"
+#include "capture/capt_proc.h"
 #include "capture/capt_tsk.h"
 #include "display/disp_drv.h"
 #include "display/disp_proc.h"
@@ -70,6 +71,10 @@ LOG_SOURCE("DSP", "pending");
     {                                                                                              \
         return nullptr;                                                                            \
     }
+
+// --- Capture -------------------------------------------------------------------------------------
+
+HAS_NO_SHELL(Capt_drvProcProcess, Capt_drvHelpInfo, Capt_tskGetFuncitonList)
 
 // --- Frame distribution, latest frames, fusion, frame lending ------------------------------------
 
