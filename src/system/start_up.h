@@ -1,7 +1,11 @@
 // Which modules a board starts, and in which order.
 #pragma once
 
+#include <span>
+
 #include "dsp/types.h"
+#include "platform/log.h"
+#include "system/board_set.h"
 
 extern "C" {
 // The steps of HOST_CMD_DSP_INIT; 0 or -1.
@@ -19,3 +23,17 @@ i32 System_commonVideoDeInit();
 i32 System_commonSysDeInit();
 i32 System_commonDeInit();
 }
+
+namespace dsp {
+
+struct StartUpRow {
+    BoardSet boards;
+    i32 (*start)();
+    const char *failure;
+    u32 failureLevel = LOG_LEVEL_ERROR;
+};
+
+/** Starts what the board has, in the rows' order. Answers the first row that fails, else NULL. */
+const StartUpRow *startInOrder(std::span<const StartUpRow> rows);
+
+} // namespace dsp

@@ -1,0 +1,71 @@
+// Host commands for motion, scene changes and 2D codes.
+#include "analytics/cd_drv.h"
+#include "analytics/md_tsk.h"
+#include "analytics/qr_drv.h"
+#include "capture/capt_bridge.h"
+#include "dsp/analytics.h"
+#include "platform/log.h"
+#include "system/board_set.h"
+#include "system/command_groups.h"
+#include "system/command_table.h"
+#include "system/init_para.h"
+
+LOG_SOURCE("DSP", "vda_hostcmd");
+
+namespace {
+
+using dsp::call;
+using dsp::callOnFirst;
+
+constexpr u32 dumpChannel = 1; // stands for writing the searched pictures to files
+
+i32 startCodes(u32 chan, void *param)
+{
+    if (chan == dumpChannel)
+        return Qr_CmdStartSaveYUV(0);
+    Catp_drvSetQrModel(0, 1);
+    return callOnFirst<Qr_CmdStart>(chan, param);
+}
+
+i32 stopCodes(u32 chan, void *param)
+{
+    if (chan == dumpChannel)
+        return Qr_CmdStoptSaveYUV();
+    Catp_drvSetQrModel(0, 0);
+    return callOnFirst<Qr_CmdStop>(chan, param);
+}
+
+constexpr dsp::CommandRow commands[] = {
+    {HOST_CMD_MD_START, call<Md_CmdStart>},
+    {HOST_CMD_MD_STOP, call<Md_CmdStop>},
+    {HOST_CMD_MD_SET_PARAM, call<Md_CmdSetPrm>},
+    {HOST_CMD_CD_CTRL, call<Cd_drvCtrl>, " Cd_drvCtrl err !!!"},
+    {0x80090005, dsp::refuse},
+    {HOST_CMD_QR_START, startCodes, " Qr_tskStart err !!!"},
+    {HOST_CMD_QR_STOP, stopCodes, " Qr_tskStop err!!!"},
+    {0x80090200, dsp::refuse},
+    {0x80090201, dsp::refuse},
+    {0x80090202, dsp::refuse},
+};
+
+constexpr dsp::BoardSet boardsWithoutSensor = {107, 123, 127};
+
+} // namespace
+
+i32 CmdProc_vdaCmdProc(u32 cmd, u32 chan, void *param)
+{
+    LOG_INFO("VDA Chn %d Cmd %x !!!", chan, cmd);
+    if (boardsWithoutSensor.contains(SystemPrm_getDevBoardType())) {
+        LOG_ERROR("sensor num is 0!");
+        return -1;
+    }
+    const dsp::CommandRow *row = dsp::findCommand(commands, cmd);
+    if (!row) {
+        LOG_ERROR("CMD <%x> is ERROR !!!", cmd);
+        return -1;
+    }
+    i32 result = row->run(chan, param);
+    if (result != 0 && row->failure)
+        LOG_ERROR("%s", row->failure);
+    return result;
+}

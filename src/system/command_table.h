@@ -1,0 +1,81 @@
+// Tables of host commands: a row for each code that a group serves.
+//
+//     constexpr CommandRow commands[] = {
+//         {HOST_CMD_DEC_START, call<Vdec_tskHostDecStart>, "Vdec Start Chn %d Failed !!!"},
+//     };
+#pragma once
+
+#include <algorithm>
+#include <span>
+
+#include "dsp/types.h"
+
+namespace dsp {
+
+struct CommandRow {
+    u32 cmd;
+    i32 (*run)(u32 chan, void *param);
+    const char *failure = nullptr; // log line, with the channel
+};
+
+inline const CommandRow *findCommand(std::span<const CommandRow> rows, u32 cmd)
+{
+    auto row = std::ranges::find(rows, cmd, &CommandRow::cmd);
+    return row == rows.end() ? nullptr : &*row;
+}
+
+// A module's handler takes what it needs of channel, stream and parameter record.
+
+inline i32 pass(i32 (*handler)(), u32, u32, void *)
+{
+    return handler();
+}
+
+inline i32 pass(i32 (*handler)(u32), u32 chan, u32, void *)
+{
+    return handler(chan);
+}
+
+inline i32 pass(i32 (*handler)(u32, u32), u32 chan, u32 stream, void *)
+{
+    return handler(chan, stream);
+}
+
+template <typename Record>
+i32 pass(i32 (*handler)(Record *), u32, u32, void *param)
+{
+    return handler(static_cast<Record *>(param));
+}
+
+template <typename Record>
+i32 pass(i32 (*handler)(u32, Record *), u32 chan, u32, void *param)
+{
+    return handler(chan, static_cast<Record *>(param));
+}
+
+template <typename Record>
+i32 pass(i32 (*handler)(u32, u32, Record *), u32 chan, u32 stream, void *param)
+{
+    return handler(chan, stream, static_cast<Record *>(param));
+}
+
+template <auto handler, u32 stream = 0>
+i32 call(u32 chan, void *param)
+{
+    return pass(handler, chan, stream, param);
+}
+
+/** For commands that mean channel 0, whatever channel the host names. */
+template <auto handler>
+i32 callOnFirst(u32, void *param)
+{
+    return pass(handler, 0, 0, param);
+}
+
+/** For codes without a command that fail without a log line. */
+inline i32 refuse(u32, void *)
+{
+    return -1;
+}
+
+} // namespace dsp

@@ -1,0 +1,120 @@
+// Host commands for encoder and snapshots.
+#include "audio/audio_tsk.h"
+#include "dsp/dsp.h"
+#include "dsp/encode.h"
+#include "encode/jpeg_tsk.h"
+#include "encode/venc_pic.h"
+#include "encode/venc_tsk.h"
+#include "encode/venc_usb.h"
+#include "platform/log.h"
+#include "system/board_set.h"
+#include "system/command_groups.h"
+#include "system/command_table.h"
+#include "system/init_para.h"
+
+LOG_SOURCE("DSP", "venc_hostcmd");
+
+namespace {
+
+using dsp::call;
+
+constexpr dsp::BoardSet boardsWithoutEncoder = {107, 127};
+constexpr dsp::BoardSet audioOnlyBoards = {123}; // their first two streams carry no video
+
+/** The audio of a stream is packed as its video is. */
+template <STREAM_CHN stream>
+i32 setParameters(u32 chan, void *param)
+{
+    bool hasVideo =
+        stream == THIRD_STREAM_CHN || !audioOnlyBoards.contains(SystemPrm_getDevBoardType());
+    if (hasVideo) {
+        i32 result = call<VENC_CmdSetPrm, stream>(chan, param);
+        if (result != 0) {
+            LOG_ERROR("Enc Set Main Encode Chn %d Param Failed !!!", chan);
+            return result;
+        }
+    }
+    i32 result = call<Audio_CmdSetPrm, stream>(chan, param);
+    if (result != 0)
+        LOG_ERROR("Audio_CmdSetPrm Failed !!!");
+    return result;
+}
+
+/** The USB camera has an encoder channel of its own. */
+template <auto handler>
+i32 callForUsb(u32, void *param)
+{
+    return call<handler, MAIN_STREAM_CHN>(2, param);
+}
+
+constexpr const char *privateFailure = "Enc Set Main Encode Chn %d PrivParam Failed !!!";
+constexpr const char *otherFailure = "Enc Set Encode Chn %d Prm Failed !!!";
+
+constexpr dsp::CommandRow commands[] = {
+    {HOST_CMD_START_ENCODE, call<VENC_CmdStart, MAIN_STREAM_CHN>,
+     "Enc Start Main Encode Chn %d Failed !!!"},
+    {HOST_CMD_STOP_ENCODE, call<VENC_CmdStop, MAIN_STREAM_CHN>,
+     "Enc Stop Main Encode Chn %d Failed !!!"},
+    {HOST_CMD_FORCE_IFRAME, call<VENC_CmdForceIFrame, MAIN_STREAM_CHN>,
+     "Enc Force Main Encode Chn %d I Frame Failed !!!"},
+    {HOST_CMD_SET_ENCODE_PARAM, setParameters<MAIN_STREAM_CHN>},
+    {HOST_CMD_INSERT_USER_PIC, call<VENC_CmdInsertUserPic, MAIN_STREAM_CHN>,
+     "Enc Insert Main User Pic Prm Chn %d Param Failed !!!"},
+    {HOST_CMD_SET_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, MAIN_STREAM_CHN>, privateFailure},
+
+    {HOST_CMD_START_SUB_ENCODE, call<VENC_CmdStart, SUB_STREAM_CHN>,
+     "Enc Start Sub Encode Chn %d Failed !!!"},
+    {HOST_CMD_STOP_SUB_ENCODE, call<VENC_CmdStop, SUB_STREAM_CHN>,
+     "Enc Stop Sub Encode Chn %d Failed !!!"},
+    {HOST_CMD_FORCE_SUB_IFRAME, call<VENC_CmdForceIFrame, SUB_STREAM_CHN>,
+     "Enc Force Sub Encode Chn %d I Frame Failed !!!"},
+    {HOST_CMD_SET_SUB_ENCODE_PARAM, setParameters<SUB_STREAM_CHN>},
+    {HOST_CMD_INSERT_SUB_USER_PIC, call<VENC_CmdInsertUserPic, SUB_STREAM_CHN>,
+     "Enc Insert Sub User Pic Prm Chn %d Param Failed !!!"},
+    {HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, SUB_STREAM_CHN>, privateFailure},
+
+    {HOST_CMD_START_THIRD_ENCODE, call<VENC_CmdStart, THIRD_STREAM_CHN>,
+     "Enc Start Sub Encode Chn %d Failed !!!"},
+    {HOST_CMD_STOP_THIRD_ENCODE, call<VENC_CmdStop, THIRD_STREAM_CHN>,
+     "Enc Stop Sub Encode Chn %d Failed !!!"},
+    {HOST_CMD_FORCE_THIRD_IFRAME, call<VENC_CmdForceIFrame, THIRD_STREAM_CHN>,
+     "Enc Force Sub Encode Chn %d I Frame Failed !!!"},
+    {HOST_CMD_SET_THIRD_ENCODE_PARAM, setParameters<THIRD_STREAM_CHN>},
+    {HOST_CMD_SET_THIRD_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, THIRD_STREAM_CHN>,
+     privateFailure},
+
+    {HOST_CMD_START_FUSION_PIC, call<Venc_CmdStartFusionPic>, otherFailure},
+    {HOST_CMD_STOP_FUSION_PIC, call<Venc_CmdStopFusionPic>, otherFailure},
+    {HOST_CMD_START_USB_ENCODE, callForUsb<Venc_CmdStartUsb>, "Enc Start USB Encode Failed !!!"},
+    {HOST_CMD_STOP_USB_ENCODE, callForUsb<Venc_CmdStopUsb>, "Enc Stop USB Encode Failed !!!"},
+    {HOST_CMD_SET_ENCODE_REGION, call<VENC_CmdSetRegion>, "Enc Set Region Chn %d Failed !!!"},
+
+    {HOST_CMD_JPEG_START, call<JPEG_CmdStart>, "Enc Start Encode Chn %d Failed !!!"},
+    {HOST_CMD_JPEG_STOP, call<JPEG_CmdStop>, "Enc Stop Encode Chn %d Failed !!!"},
+    {HOST_CMD_JPEG_SET_PARAM, call<JPEG_CmdSetPrm>, otherFailure},
+};
+
+} // namespace
+
+i32 CmdProc_encCmdProc(u32 cmd, u32 chan, void *param)
+{
+    LOG_INFO("Chn: %d cmd: 0x%x !!!", chan, cmd);
+    u32 board = SystemPrm_getDevBoardType();
+    if (boardsWithoutEncoder.contains(board)) {
+        LOG_ERROR("sensor num is 0!");
+        return -1;
+    }
+    if (cmd == HOST_CMD_START_ENCODE && audioOnlyBoards.contains(board)) {
+        LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
+        return 0;
+    }
+    const dsp::CommandRow *row = dsp::findCommand(commands, cmd);
+    if (!row) {
+        LOG_ERROR("MODULE_VENC: <0x%x> is nonsupport !!!", cmd);
+        return -1;
+    }
+    i32 result = row->run(chan, param);
+    if (result != 0 && row->failure)
+        LOG_ERROR(row->failure, chan);
+    return result;
+}

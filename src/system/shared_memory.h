@@ -1,0 +1,16 @@
+// Memory of the rings between host and library, as far as the host did not bring its own.
+#pragma once
+
+#include "dsp/types.h"
+
+extern "C" {
+/** Allocates each ring that has a length and no address. 0 or -1. */
+i32 System_commonDspShareBuffInit();
+}
+
+namespace dsp {
+
+/** Takes the main and sub network rings and the decode rings out of use. */
+void closeSharedRings();
+
+} // namespace dsp
