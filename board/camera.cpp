@@ -6,11 +6,20 @@
 #include "board/clock.h"
 #include "board/control.h"
 #include "board/memory.h"
+#include "board/picture.h"
+#include "board/scene.h"
 
 namespace board {
 namespace {
 
 constexpr u64 microseconds = 1000000;
+constexpr u32 sensorWidth = 1920;
+constexpr u32 sensorHeight = 1080;
+
+struct Frame {
+    u64 number;
+    u64 timeUs;
+};
 
 struct Camera {
     bool isRunning = false;
@@ -19,16 +28,22 @@ struct Camera {
     u32 framesPerSecond = 25;
     u32 gain = 5;
     u32 fusionStatus = 0;
+    bool isInfrared = false;
 
-    // The frame number at a moment of the clock, from which it goes on.
-    u64 countedFrames = 1;
+    // The newest frame at a moment of the clock, from which the count goes on.
+    Frame counted = {1, 0};
     u64 countedAt = 0;
 
-    u64 framesAt(u64 now) const
+    bool givesFrames() const { return isRunning && isAwake && signal == Signal::Present; }
+
+    Frame frameAt(u64 now) const
     {
-        if (!isRunning || !isAwake || signal != Signal::Present)
-            return countedFrames;
-        return countedFrames + (now - countedAt) * framesPerSecond / microseconds;
+        if (!givesFrames())
+            return counted;
+        u64 passed = (now - countedAt) * framesPerSecond / microseconds;
+        if (passed == 0)
+            return counted;
+        return {counted.number + passed, countedAt + passed * microseconds / framesPerSecond};
     }
 };
 
@@ -48,7 +63,7 @@ void change(u32 camera, Change apply)
         std::lock_guard guard(cameras.lock);
         Camera &changed = cameras.camera[camera];
         u64 now = hd_gettime_us();
-        changed.countedFrames = changed.framesAt(now);
+        changed.counted = changed.frameAt(now);
         changed.countedAt = now;
         apply(changed);
     }
@@ -71,6 +86,12 @@ void setFrameRate(u32 camera, u32 framesPerSecond)
     change(camera, [=](Camera &changed) { changed.framesPerSecond = framesPerSecond; });
 }
 
+void setInfrared(u32 camera, bool isInfrared)
+{
+    std::lock_guard guard(cameras.lock);
+    cameras.camera[camera].isInfrared = isInfrared;
+}
+
 void wakeCamera(u32 camera, bool awake)
 {
     change(camera, [awake](Camera &changed) { changed.isAwake = awake; });
@@ -81,15 +102,40 @@ void setSignal(u32 camera, Signal signal)
     change(camera, [signal](Camera &changed) { changed.signal = signal; });
 }
 
+bool givesFrames(u32 camera)
+{
+    std::lock_guard guard(cameras.lock);
+    return cameras.camera[camera].givesFrames();
+}
+
 u64 frameNumber(u32 camera)
 {
     std::lock_guard guard(cameras.lock);
-    return cameras.camera[camera].framesAt(hd_gettime_us());
+    return cameras.camera[camera].frameAt(hd_gettime_us()).number;
 }
 
 bool waitForFrame(u32 camera, u64 seen, u32 milliseconds)
 {
     return waitFor(milliseconds, [=] { return frameNumber(camera) > seen; });
+}
+
+bool takeNewestFrame(u32 camera, SOC_VIDEO_FRAME &frame)
+{
+    CameraView view = {hardware().sensors[camera].rotation, false};
+    Frame newest;
+    {
+        std::lock_guard guard(cameras.lock);
+        newest = cameras.camera[camera].frameAt(hd_gettime_us());
+        view.isInfrared = cameras.camera[camera].isInfrared;
+    }
+    auto picture = makeFrame(frame, {.width = sensorWidth,
+                                     .height = sensorHeight,
+                                     .frameCount = newest.number,
+                                     .timeUs = newest.timeUs,
+                                     .format = SOC_FORMAT_NV12_CAPTURE});
+    if (picture)
+        paintScene(*picture, newest.number, newest.timeUs, view);
+    return picture.has_value();
 }
 
 void setSensorGain(u32 camera, u32 gain)

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "board/face_tile.h"
 #include "board/hardware.h"
 #include "dsp/types.h"
 
@@ -97,6 +98,16 @@ void setSensorGain(u32 camera, u32 gain);
 
 /** What the tuning library says about fusion: 0 not wanted, 2 wanted. */
 void setFusionStatus(u32 camera, u32 status);
+
+// What all cameras see. Places count in pixels of the upright picture.
+void setSquareMoving(bool isMoving);
+void setFaces(std::vector<FaceTile> faces);
+void setInfraredShift(u32 pixels); // how far the infrared camera sees it to the right
+/** A picture in place of bars and square, without gaps between lines; an empty one ends it. */
+void setScenePicture(std::vector<u8> nv12, u32 width, u32 height);
+
+/** The time in milliseconds in a frame's top edge; from an upright picture of any size. */
+u32 shownTime(const u8 *luma, u32 width, u32 height, u32 stride);
 
 // --- Decoder -----------------------------------------------------------------------------------
 

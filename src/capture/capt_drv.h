@@ -31,8 +31,8 @@ struct CAPT_DRV_CHN_INFO {
     u32 wdrMode;
     SAL_MUTEX *lock; // of started, last signal, WDR mode and work status
     std::atomic<u32> workStatus;
-    std::atomic<u32> softDogId;
-    CAPT_WINDOW offsetWindow; // set by the centre offset
+    std::atomic<u32> softDogId; // 0 while the software watchdog does not know the channel
+    CAPT_WINDOW offsetWindow;   // set by the centre offset
 };
 
 struct CAPT_DRV_CTRL {
@@ -69,9 +69,13 @@ i32 Capt_drvSetVideoMirror(u32 chan, const CAPT_MIRROR_PRM *prm);
 i32 Capt_drvSetCalibPara(const DFR_CALIB_PARAM *prm);
 }
 
+/** For the driver's own sources. */
+extern CAPT_DRV_CTRL g_stCaptDrvCtrl;
+
 namespace dsp {
 
-/** Whether a capture channel was created; logs the refusal when not. */
-bool isCaptureCreated(u32 chan);
+/** Whether a capture channel was created; the refusal is logged in the caller's name. */
+bool isCaptureCreated(u32 chan, const char *function = __builtin_FUNCTION(),
+                      int line = __builtin_LINE());
 
 } // namespace dsp

@@ -48,6 +48,5 @@ i32 Capt_opPutBlit(CAPT_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);
 i32 Capt_opBindBlit(CAPT_CHAN_HANDLE *handle, const void *bind);
 i32 Capt_opSetBlitPrm(CAPT_CHAN_HANDLE *handle, const CAPT_BLIT_PRM *prm);
 
-i32 CmdProc_captCmdProc(u32 cmd, u32 chan, void *prm);
 const char *Capt_tskGetFuncitonList();
 }

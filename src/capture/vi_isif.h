@@ -3,6 +3,8 @@
 // (vi_frame), which has checked the channel.
 #pragma once
 
+#include <atomic>
+
 #include "board/memory.h"
 #include "capture/vi_common.h"
 #include "dsp/types.h"
@@ -19,6 +21,31 @@ static_assert(sizeof(VI_CHN_ATTR) == 20);
 
 constexpr u32 VI_WDR_LINEAR = 0;
 constexpr u32 VI_WDR_SHDR = 2; // two exposures for each picture
+
+/** One camera's place in the capture unit. */
+struct VI_ISIF_CHN_INFO {
+    u32 chan;
+    u32 controlPath;
+    u32 controlId;
+    u32 capturePath; // 0 until the channel is created
+    u32 inputId;
+    u32 outputId;
+    u32 isRunning; // the path; it runs on while the sensor is in standby
+    u32 width;
+    u32 height;
+    u32 fps;
+    u32 wdrMode;
+    u32 isFsinOpen; // the sensor's frame-sync input
+    std::atomic<u32> started;
+};
+
+struct VI_ISIF_CTRL {
+    u32 createdCount;
+    u32 reserved;
+    VI_ISIF_CHN_INFO chn[VI_CHN_MAX];
+};
+
+extern VI_ISIF_CTRL g_stViIsifCtrl;
 
 extern "C" {
 i32 VI_ISIF_Init();
@@ -37,14 +64,7 @@ i32 VI_ISIF_PutFrame(u32 chan, SOC_VIDEO_FRAME *frame);
 i32 VI_ISIF_SetDepth(u32 chan, u32 depth);
 i32 VI_ISIF_GetPort(u32 chan, u32 *port);
 i32 VI_ISIF_GetVedioCount(u32 chan, u64 *count);
-i32 VI_ISIF_SetWDRMod(u32 chan, u32 wdrMode);
 i32 VI_ISIF_SetMirror(u32 chan);
 
 i32 VI_ISIF_LightLevelMap(u32 chan, u32 level, u32 *mapped);
-i32 VI_ISIF_GetReg(u32 chan, u32 address, u32 count); // logs the values
-i32 VI_ISIF_SetReg(u32 chan, u32 address, u32 value);
-i32 VI_ISIF_PrintfLowPowerStatus();
-i32 VI_ISIF_CatVcapFps();
-i32 VI_ISIF_MMmpRaw(const SOC_VIDEO_FRAME *frame, u32 *address, u32 *size);
-i32 VI_ISIF_MunmapRaw(u32 address, u32 size);
 }

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "capture/capt_tsk.h"
+#include "capture/capt_hostcmd.h"
 #include "dsp/dsp.h"
 #include "encode/osd_tsk.h"
 #include "pack/cipher_tsk.h"

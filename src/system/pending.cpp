@@ -8,9 +8,6 @@
 #include "audio/audio_proc.h"
 #include "audio/audio_tips.h"
 #include "audio/audio_tsk.h"
-#include "capture/capt_bridge.h"
-#include "capture/capt_geometry.h"
-#include "capture/capt_proc.h"
 #include "capture/capt_tsk.h"
 #include "capture/jdec_drv.h"
 #include "display/disp_drv.h"
@@ -77,16 +74,6 @@ LOG_SOURCE("DSP", "pending");
 
 // --- Capture -------------------------------------------------------------------------------------
 
-HAS_NO_SHELL(Capt_drvProcProcess, Capt_drvHelpInfo, Capt_tskGetFuncitonList)
-void Capt_drvStatusInfoToFile(FILE *)
-{
-}
-ACCEPTS(Capt_tskInit)
-ACCEPTS(CAPT_moduleCreate, u32)
-ACCEPTS(Capt_drvSetVideoRotate, u32, u32)
-ACCEPTS(Capt_drvIspSetPrm, u32, i32, i32)
-ACCEPTS(Catp_drvSetQrModel, u32, u32)
-REFUSES(CmdProc_captCmdProc, u32, u32, void *)
 ACCEPTS(Jdec_drvPrintVersion, u32)
 
 // --- Frame distribution, latest frames, fusion, frame lending ------------------------------------

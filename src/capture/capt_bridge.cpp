@@ -1,0 +1,126 @@
+// Light, infrared-cut filter and ISP of a camera.
+#include "capture/capt_bridge.h"
+
+#include <fcntl.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "board/isp.h"
+#include "capture/capt_drv.h"
+#include "capture/vi_common.h"
+#include "capture/vi_frame.h"
+#include "capture/vi_isp_control.h"
+#include "platform/cleanup.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP", "capt_drv");
+
+namespace {
+
+constexpr const char *icrNode = "/dev/DDM/icr";
+constexpr u32 DDM_IOC_ICR_SETSTATE = 0x40044901;
+constexpr u32 DDM_IOC_ICR_GETSTATE = 0x80044900;
+
+constexpr u32 statusColour = 9;
+
+} // namespace
+
+i32 Capt_drvLightCtrl(u32 chan, u32, u32 level)
+{
+    // One more than the cameras: the lamp that belongs to none of them.
+    u32 count = VI_COMMON_GetChanMaxNum();
+    if (chan > count) {
+        LOG_ERROR("chan %d is not enough, max chan %d !!!", chan, count);
+        return -1;
+    }
+    if (VI_FRAME_SetLightLevel(chan, level) != 0) {
+        LOG_ERROR("chan %d VI_FRAME_SetLightLevel %d err", chan, level);
+        return -1;
+    }
+    return 0;
+}
+
+i32 Capt_drvPrintfLowPowerStatus()
+{
+    for (u32 chan = 0; chan < CAPT_DRV_CHN_MAX; chan++)
+        SAL_logPrint(LOG_LEVEL_INFO, statusColour, "light chan %d level %d\n", chan,
+                     VI_FRAME_GetLightLevel(chan));
+    return 0;
+}
+
+i32 Capt_drvIcrCtrl(u32, i32 state)
+{
+    int fd = open(icrNode, O_RDWR);
+    if (fd < 0) {
+        LOG_ERROR("open failed: %d", errno);
+        return -1;
+    }
+    dsp::Cleanup closeNode([fd] { close(fd); });
+
+    u32 icrState = state == 1;
+    LOG_INFO("set icrState:%s", icrState ? "DDM_ICRSTATE_OPEN" : "DDM_ICRSTATE_CLOSE");
+    if (ioctl(fd, DDM_IOC_ICR_SETSTATE, &icrState) < 0)
+        LOG_ERROR("DDM_IOC_ICR_SETSTATE failed: %d", errno);
+    else
+        LOG_INFO("set ok");
+    if (ioctl(fd, DDM_IOC_ICR_GETSTATE, &icrState) < 0)
+        LOG_ERROR("DDM_IOC_ICR_GETSTATE failed: %d", errno);
+    else
+        LOG_WARN("get icr state:%d :: <0 : CLOSE 1 : OPEN>", icrState);
+    return 0;
+}
+
+i32 Capt_drvGetIcrStatus()
+{
+    int fd = open(icrNode, O_RDWR);
+    if (fd < 0) {
+        LOG_ERROR("open failed: %d", errno);
+        return -1;
+    }
+    dsp::Cleanup closeNode([fd] { close(fd); });
+
+    u32 icrState = 0;
+    if (ioctl(fd, DDM_IOC_ICR_GETSTATE, &icrState) < 0)
+        LOG_ERROR("DDM_IOC_ICR_GETSTATE failed: %d", errno);
+    else
+        LOG_WARN("get icr state:%d :: <0 : CLOSE 1 : OPEN>", icrState);
+    return 0;
+}
+
+i32 Capt_drvIspSetPrm(u32 chan, i32 key, i32 value)
+{
+    u32 count = VI_COMMON_GetChanMaxNum();
+    if (chan >= count) {
+        LOG_ERROR("chan %d is not exist. viCnt %d !!!", chan, count);
+        return -1;
+    }
+    if (key != ISP_HG_STATUS_I) // fusion writes it all the time
+        LOG_INFO("isp chan %d set key %d val %d", chan, key, value);
+    return VI_FRAME_SetIspPrm(chan, key, value);
+}
+
+i32 Capt_drvIspGetPrm(u32 chan, u32 key, u32 *value)
+{
+    return dsp::isCaptureCreated(chan) ? VI_FRAME_GetIspPrm(chan, key, value) : -1;
+}
+
+i32 Catp_drvSetQrModel(u32 chan, u32 on)
+{
+    if (!dsp::isCaptureCreated(chan))
+        return -1;
+    if (VI_ISP_SetPrmForQr(chan, on != 0) != 0) {
+        LOG_ERROR("Isp_drvIspSetPrmForQr err!!!");
+        return -1;
+    }
+    return 0;
+}
+
+i32 Capt_drvGetIrsensorFlag()
+{
+    constexpr u32 infrared = 1;
+    if (!dsp::isCaptureCreated(infrared))
+        return -1;
+    return g_stCaptDrvCtrl.chn[infrared].started;
+}
