@@ -4,20 +4,24 @@
 // BGR planes: blue, green, red one after another; BGRY: the same, then luma.
 #pragma once
 
+#include <array>
+
 #include "dsp/types.h"
+
+using ColourTable = std::array<i16, 256>;
+using HsvTable = std::array<i32, 256>;
 
 extern "C" {
 // Y = Y_R[R] + 16 + Y_G[G] + Y_B[B]
 // U = 128 - U_R[R] - U_G[G] + U_B[B]
 // V = V_R[R] + 128 - V_G[G] - V_B[B]
-extern const i16 Y_R[256], Y_G[256], Y_B[256];
-extern const i16 U_R[256], U_G[256], U_B[256];
-extern const i16 V_R[256], V_G[256], V_B[256];
+extern const ColourTable Y_R, Y_G, Y_B, U_R, U_G, U_B, V_R, V_G, V_B;
 // R = R_Y[Y] + R_V[V]
 // G = R_Y[Y] - G_U[U] - G_V[V]
 // B = R_Y[Y] + B_U[U]
-extern const i16 R_Y[256], R_V[256], G_V[256], G_U[256], B_U[256];
-extern const i32 div_table[256], hdiv_table180[256];
+extern const ColourTable R_Y, R_V, G_V, G_U, B_U;
+// 4096 times 255 / i and 180 / (6 * i), for saturation and hue
+extern const HsvTable div_table, hdiv_table180;
 
 /** Modes: 0 RGB to YUV, 1 YUV to RGB, 2 YUV to HSV (hue 0..179). */
 void VCA_cvt_color_pix(u8 a, u8 b, u8 c, u8 *pOut0, u8 *pOut1, u8 *pOut2, u32 mode);

@@ -88,7 +88,7 @@ i32 HAL_getVideotFrameBuff(SAL_FRAME_BUF *buf)
     HAL_BLK_MEM_PRM request = {};
     request.poolType = HAL_POOL_COMMON;
     request.ddrId = ddrOf(*buf);
-    request.blkSize = size;
+    request.blkSize = std::max(size, HAL_SMALLEST_BLOCK);
     request.mapSize = size;
     HAL_BLK_MEM_INFO block = {};
     if (HAL_blkMemAlloc(buf->name, &request, &block) != 0) {

@@ -15,7 +15,6 @@ LOG_SOURCE("DSP", "hal_mem");
 
 namespace {
 
-constexpr u32 smallestBlock = 4096;
 constexpr u32 allocTries = 3;
 
 constexpr u32 socPoolCommon = 1;
@@ -31,7 +30,7 @@ void showPools()
 
 i32 HAL_memAllocFd(const char *name, u32 ddrId, u32 poolType, u32 size)
 {
-    if (size < smallestBlock) {
+    if (size < HAL_SMALLEST_BLOCK) {
         LOG_ERROR("mem size is a little = %d!", size);
         return -1;
     }

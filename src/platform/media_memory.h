@@ -8,6 +8,7 @@ constexpr u32 HAL_POOL_COMMON = 100;
 constexpr u32 HAL_POOL_SECOND = 101;
 constexpr u32 HAL_DDR_FIRST = 200;
 constexpr u32 HAL_DDR_SECOND = 201;
+constexpr u32 HAL_SMALLEST_BLOCK = 4096; // bytes
 
 struct HAL_BLK_MEM_PRM {
     u32 poolType;

@@ -1,0 +1,341 @@
+// Reads and writes uncompressed BMP pictures. Called by the picture decoder, and by the encoder and
+// the display for pictures that the host supplies.
+#include "platform/bmp.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+
+#include "platform/align.h"
+#include "platform/cleanup.h"
+#include "platform/colour_pixel.h"
+#include "platform/heap.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP", "sal_bmp");
+
+namespace {
+
+using dsp::Rgb;
+
+struct __attribute__((packed)) BmpHeader {
+    u16 type;
+    u32 fileSize;
+    u32 reserved;
+    u32 dataOffset;
+    u32 infoSize;
+    i32 width;
+    i32 height; // positive: the bottom row comes first
+    u16 planes;
+    u16 bitCount;
+    u32 compression;
+    u32 imageSize;
+    u32 xPixelsPerMetre;
+    u32 yPixelsPerMetre;
+    u32 coloursUsed;
+    u32 coloursImportant;
+};
+static_assert(sizeof(BmpHeader) == 54);
+static_assert(offsetof(BmpHeader, bitCount) == 28);
+
+constexpr u16 bmpType = 0x4D42; // "BM"
+constexpr u32 infoHeaderSize = 40;
+constexpr u32 pixelsPerMetre = 3780;
+
+/** The header, with zeros for what a short file lacks. */
+BmpHeader headerOf(std::span<const u8> bmp)
+{
+    BmpHeader header = {};
+    memcpy(&header, bmp.data(), std::min(bmp.size(), sizeof(header)));
+    return header;
+}
+
+BmpHeader makeHeader(u32 width, u32 height, u32 bytesPerPixel)
+{
+    BmpHeader header = {};
+    header.type = bmpType;
+    header.imageSize = width * height * bytesPerPixel;
+    header.fileSize = header.imageSize + sizeof(header);
+    header.dataOffset = sizeof(header);
+    header.infoSize = infoHeaderSize;
+    header.width = static_cast<i32>(width);
+    header.height = static_cast<i32>(height);
+    header.planes = 1;
+    header.bitCount = static_cast<u16>(bytesPerPixel * 8);
+    header.xPixelsPerMetre = pixelsPerMetre;
+    header.yPixelsPerMetre = pixelsPerMetre;
+    return header;
+}
+
+/** Where the pixels of a 24-bit picture lie. */
+struct BmpPixels {
+    const u8 *firstRow; // the picture's bottom
+    u32 rowSize;
+    u32 width;
+    u32 height;
+};
+
+/** Checks a file from outside; everything behind it relies on the answer. */
+bool SAL_bmpGetPicInfo(std::span<const u8> bmp, BmpPixels &pixels)
+{
+    BmpHeader header = headerOf(bmp);
+    if (bmp.size() <= sizeof(header) || header.type != bmpType ||
+        header.fileSize <= sizeof(header) || header.infoSize < infoHeaderSize ||
+        header.width <= 0 || header.height <= 0) {
+        LOG_ERROR("bfType : %x FlieSize = %d biSize = %d, w = %d, h = %d", header.type,
+                  header.fileSize, header.infoSize, header.width, header.height);
+        return false;
+    }
+    if (header.fileSize != bmp.size()) {
+        LOG_ERROR("wrong bmp data, FlieSize : %d , bmpLen : %zu", header.fileSize, bmp.size());
+        return false;
+    }
+
+    u32 dataOffset = header.dataOffset & 0xFFFF;
+    u32 dataSize = bmp.size() < dataOffset ? 0 : bmp.size() - dataOffset;
+    u64 pixelBytes = u64{3} * static_cast<u32>(header.width) * static_cast<u32>(header.height);
+    if (dataSize < pixelBytes) {
+        LOG_ERROR("1 %x, %d %d %d %d %d  %zu %d", header.type, header.fileSize, header.infoSize,
+                  header.imageSize, header.width, header.height, bmp.size(), dataOffset);
+        return false;
+    }
+    // Whatever lies behind the pixels is taken as padding of the rows.
+    u32 padding = static_cast<u32>(dataSize - pixelBytes) / header.height;
+    LOG_INFO("PIC INFO : W %d, H %d, biBitCount %d, length %d,  validW %d, validH %d , "
+             "widthAlign %d!!!",
+             header.width, header.height, header.bitCount, dataSize, 0, 0, padding);
+    pixels.firstRow = bmp.data() + dataOffset;
+    pixels.width = static_cast<u32>(header.width);
+    pixels.height = static_cast<u32>(header.height);
+    pixels.rowSize = pixels.width * 3 + padding;
+    return true;
+}
+
+void writeLuma(const u8 *bgr, u32 width, u8 *luma)
+{
+    for (u32 x = 0; x < width; x++, bgr += 3)
+        luma[x] = dsp::lumaOf({bgr[2], bgr[1], bgr[0]});
+}
+
+/** The chroma of every second pixel. */
+void writeChroma(const u8 *bgr, u32 width, u8 *pairs)
+{
+    for (u32 x = 0; x + 1 < width; x += 2, bgr += 6) {
+        Rgb pixel = {bgr[2], bgr[1], bgr[0]};
+        pairs[x] = dsp::uOf(pixel);
+        pairs[x + 1] = dsp::vOf(pixel);
+    }
+}
+
+u64 bmpSize(u32 width, u32 height, u32 bytesPerPixel)
+{
+    constexpr u64 tooMany = u64{1} << 32;
+    return std::min(u64{width} * height, tooMany) * bytesPerPixel + sizeof(BmpHeader);
+}
+
+/** A copy of the NV12 picture, so that the BMP can be written over it. */
+u8 *copyNv12(const u8 *nv12, u32 width, u32 height)
+{
+    u32 size = width * height + height / 2 * width;
+    auto *copy = static_cast<u8 *>(SAL_memAlloc(size, "bmptempbuf"));
+    if (copy)
+        memcpy(copy, nv12, size);
+    return copy;
+}
+
+dsp::Chroma nv12Chroma(const u8 *nv12, u32 width, u32 height)
+{
+    const u8 *pairs = nv12 + width * height;
+    return dsp::Chroma(pairs, pairs + 1, 2, width, height, width);
+}
+
+/** Rows of pixel data without a header are padded to words; row 0 is the picture's top. */
+const u8 *rowOf(const SAL_BMP_PIC &picture, i32 y)
+{
+    i32 rowSize = (picture.width + 1) * 3 & ~3;
+    return picture.pData + (picture.height - 1 - y) * rowSize;
+}
+
+// The direct conversions have a rounding of their own, close to that of the colour tables.
+u8 directLuma(Rgb pixel)
+{
+    return static_cast<u8>(((66 * pixel.red + 129 * pixel.green + 25 * pixel.blue + 128) >> 8) +
+                           16);
+}
+
+u8 directU(Rgb pixel)
+{
+    return static_cast<u8>(((-38 * pixel.red - 74 * pixel.green + 112 * pixel.blue + 128) >> 8) +
+                           128);
+}
+
+u8 directV(Rgb pixel)
+{
+    return static_cast<u8>(((112 * pixel.red - 94 * pixel.green - 18 * pixel.blue + 128) >> 8) +
+                           128);
+}
+
+} // namespace
+
+i32 dsp::decodeBmp(std::span<const u8> bmp, std::span<u8> nv12, u32 *width, u32 *height)
+{
+    BmpPixels pixels;
+    if (!SAL_bmpGetPicInfo(bmp, pixels))
+        return -1;
+    const u32 w = pixels.width;
+    const u32 h = pixels.height;
+    if (u64{w} * h + h / 2 * u64{w} > nv12.size()) {
+        LOG_ERROR("bmp %d x %d is too large for buf-%zu", w, h, nv12.size());
+        return -1;
+    }
+    u8 *luma = nv12.data();
+    u8 *chroma = luma + w * h;
+    for (u32 y = 0; y < h; y++) {
+        const u8 *row = pixels.firstRow + (h - 1 - y) * pixels.rowSize;
+        writeLuma(row, w, luma + y * w);
+        if (y % 2 == 0 && y + 1 < h)
+            writeChroma(row, w, chroma + y / 2 * w);
+    }
+    *width = w;
+    *height = h;
+    return 0;
+}
+
+i32 SAL_bmpPicDec(const u8 *bmp, u32 len, u8 *nv12Out, u32 *pWidth, u32 *pHeight)
+{
+    if (!bmp) {
+        LOG_ERROR("!!!");
+        return -1;
+    }
+    constexpr size_t unlimited = SIZE_MAX;
+    return dsp::decodeBmp({bmp, len}, {nv12Out, unlimited}, pWidth, pHeight);
+}
+
+i32 SAL_nv12Tobmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen)
+{
+    constexpr u32 bytesPerPixel = 3;
+    u64 size = bmpSize(width, height, bytesPerPixel);
+    if (size > bufSize) {
+        LOG_ERROR("bmp too large to save bm-%d buf-%d", static_cast<u32>(size), bufSize);
+        return -1;
+    }
+    u8 *source = copyNv12(nv12, width, height);
+    if (!source) {
+        LOG_ERROR("pTemp %p", source);
+        return -1;
+    }
+    dsp::Cleanup release([&] { SAL_allocMemFree(source); });
+
+    BmpHeader header = makeHeader(width, height, bytesPerPixel);
+    memcpy(nv12, &header, sizeof(header));
+    dsp::Chroma chroma = nv12Chroma(source, width, height);
+    u8 *out = nv12 + sizeof(header);
+    for (u32 y = height; y-- > 0;) {
+        dsp::convertRow(source + y * width, chroma.row(y), width, [&](Rgb pixel) {
+            out[0] = pixel.blue;
+            out[1] = pixel.green;
+            out[2] = pixel.red;
+            out += bytesPerPixel;
+        });
+    }
+    *pBmpLen = static_cast<u32>(size);
+    return 0;
+}
+
+i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, u32 pixelInter)
+{
+    if (pixelInter == 0) {
+        LOG_ERROR("pixelInter(%d) prm is err", pixelInter);
+        return -1;
+    }
+    constexpr u32 bytesPerPixel = 4;
+    constexpr u8 alpha = 240;
+    const u32 outWidth = width / pixelInter;
+    const u32 outHeight = height / pixelInter;
+    u64 size = bmpSize(outWidth, outHeight, bytesPerPixel);
+    if (size > bufSize) {
+        LOG_ERROR("bmp too large to save bm-%d buf-%d", static_cast<u32>(size), bufSize);
+        return -1;
+    }
+    u8 *source = copyNv12(nv12, width, height);
+    if (!source) {
+        LOG_ERROR("pTemp %p", source);
+        return -1;
+    }
+    dsp::Cleanup release([&] { SAL_allocMemFree(source); });
+
+    BmpHeader header = makeHeader(outWidth, outHeight, bytesPerPixel);
+    memcpy(nv12, &header, sizeof(header));
+    dsp::Chroma chroma = nv12Chroma(source, width, height);
+    u8 *out = nv12 + sizeof(header);
+    for (u32 j = 0; j < outHeight; j++) { // hosts read these pictures from the top
+        const u32 y = j * pixelInter;
+        const u8 *luma = source + y * width;
+        const dsp::ChromaRow pairs = chroma.row(y);
+        for (u32 x = 0; x < outWidth * pixelInter; x += pixelInter) {
+            Rgb pixel = pairs.at(x)(luma[x]);
+            *out++ = pixel.blue;
+            *out++ = pixel.green;
+            *out++ = pixel.red;
+            *out++ = alpha;
+        }
+    }
+    *pBmpLen = static_cast<u32>(size);
+    return 0;
+}
+
+i32 SAL_32bitBmpGetInfo(const u8 *bmp, u32 len, SAL_BMP_INFO *pInfo)
+{
+    constexpr i32 largestSide = 1920;
+    BmpHeader header = headerOf({bmp, len});
+    if (header.type != bmpType || len < sizeof(header)) {
+        LOG_ERROR("bmp head type(%x) is err", header.type);
+        return -1;
+    }
+    if (header.width > largestSide || header.height > largestSide)
+        LOG_WARN("bmp w(%d)||h(%d) is err", header.width, header.height);
+    u32 dataSize = len - sizeof(header);
+    if (dataSize != header.imageSize)
+        LOG_WARN("down dataSize is %d,but bmp real size is %d ", dataSize, header.imageSize);
+    pInfo->pData = bmp + sizeof(header);
+    pInfo->width = header.width;
+    pInfo->height = header.height;
+    pInfo->bytesPerPixel = header.bitCount / 8;
+    return 0;
+}
+
+i32 SAL_bmpTonv12(const SAL_BMP_PIC *pPic, u8 *nv12Out)
+{
+    const i32 width = pPic->width;
+    const i32 height = pPic->height;
+    u8 *luma = nv12Out;
+    u8 *chroma = nv12Out + width * height;
+    for (i32 y = 0; y < height; y++) {
+        const u8 *bgr = rowOf(*pPic, y);
+        for (i32 x = 0; x < width; x++, bgr += 3) {
+            Rgb pixel = {bgr[2], bgr[1], bgr[0]};
+            *luma++ = directLuma(pixel);
+            if (x % 2 == 0 && y % 2 == 0 && x + 1 < width && y + 1 < height) {
+                u8 *pair = chroma + y / 2 * width + x;
+                pair[0] = directU(pixel);
+                pair[1] = directV(pixel);
+            }
+        }
+    }
+    return 0;
+}
+
+i32 SAL_bmpToBGRY(const SAL_BMP_PIC *pPic, u32 width, u32 height, u8 *yOut, u8 *bOut, u8 *gOut,
+                  u8 *rOut)
+{
+    for (u32 y = 0; y < height; y++) {
+        const u8 *bgr = rowOf(*pPic, static_cast<i32>(y));
+        for (u32 x = 0; x < width; x++, bgr += 3) {
+            *yOut++ = directLuma({bgr[2], bgr[1], bgr[0]});
+            *bOut++ = bgr[0];
+            *gOut++ = bgr[1];
+            *rOut++ = bgr[2];
+        }
+    }
+    return 0;
+}

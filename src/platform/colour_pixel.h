@@ -1,0 +1,138 @@
+// One pixel between YUV and RGB, without a branch or a multiplication: the inner step of all
+// conversions of whole pictures.
+#pragma once
+
+#include <algorithm>
+#include <array>
+
+#include "dsp/types.h"
+#include "platform/colour.h"
+
+namespace dsp {
+
+struct Rgb {
+    u8 red;
+    u8 green;
+    u8 blue;
+};
+
+struct Yuv {
+    u8 y;
+    u8 u;
+    u8 v;
+};
+
+constexpr u8 neutralChroma = 128;
+
+/** Clamps by look-up: the sums of the colour tables lie between these limits. */
+constexpr i32 lowestSum = -275;
+constexpr i32 highestSum = 534;
+inline constexpr auto clampedSums = [] {
+    std::array<u8, highestSum - lowestSum + 1> clamped = {};
+    for (i32 sum = 0; sum <= highestSum; sum++)
+        clamped[sum - lowestSum] = sum > 255 ? 255 : sum;
+    return clamped;
+}();
+
+/** What a chroma pair means for the luma samples that it serves. */
+class PixelColour {
+public:
+    PixelColour(u8 u, u8 v)
+        : red_(clampedSums.data() - lowestSum + R_V[v]),
+          green_(clampedSums.data() - lowestSum - G_U[u] - G_V[v]),
+          blue_(clampedSums.data() - lowestSum + B_U[u])
+    {
+    }
+
+    Rgb operator()(u8 luma) const
+    {
+        i32 level = R_Y[luma];
+        return {red_[level], green_[level], blue_[level]};
+    }
+
+private:
+    const u8 *red_;
+    const u8 *green_;
+    const u8 *blue_;
+};
+
+/**
+ * The chroma pairs of one row: each serves two columns. An odd last column shares the pair of its
+ * neighbour; a picture of one row or column has none and is grey.
+ */
+struct ChromaRow {
+    const u8 *u;
+    const u8 *v;
+    u32 step; // bytes from one pair to the next
+    u32 pairs;
+
+    PixelColour at(u32 x) const
+    {
+        if (pairs == 0)
+            return PixelColour(neutralChroma, neutralChroma);
+        u32 offset = std::min(x / 2, pairs - 1) * step;
+        return PixelColour(u[offset], v[offset]);
+    }
+};
+
+/** The chroma of a 4:2:0 picture: each of its rows serves two luma rows, the last also an odd one.
+ */
+class Chroma {
+public:
+    /** `step` is 2 for interleaved pairs, 1 for planes. */
+    Chroma(const u8 *u, const u8 *v, u32 step, u32 width, u32 height, u32 pitch)
+        : first_{u, v, step, height < 2 ? 0 : width / 2}, lastRow_(height < 2 ? 0 : height / 2 - 1),
+          pitch_(pitch)
+    {
+    }
+
+    ChromaRow row(u32 lumaRow) const
+    {
+        ChromaRow row = first_;
+        u32 offset = std::min(lumaRow / 2, lastRow_) * pitch_;
+        row.u += offset;
+        row.v += offset;
+        return row;
+    }
+
+private:
+    ChromaRow first_;
+    u32 lastRow_;
+    u32 pitch_;
+};
+
+/** Gives the colours of a row's pixels to `store`, one after another. */
+template <typename Store>
+void convertRow(const u8 *luma, const ChromaRow &chroma, u32 width, Store store)
+{
+    const u8 *end = luma + width;
+    const u8 *u = chroma.u;
+    const u8 *v = chroma.v;
+    for (u32 pair = 0; pair < chroma.pairs; pair++) {
+        PixelColour colour(*u, *v);
+        store(colour(*luma++));
+        store(colour(*luma++));
+        u += chroma.step;
+        v += chroma.step;
+    }
+    for (u32 x = chroma.pairs * 2; luma < end; x++)
+        store(chroma.at(x)(*luma++));
+}
+
+// Studio range: none of these sums leaves 0..255.
+inline u8 lumaOf(Rgb pixel)
+{
+    return static_cast<u8>(Y_R[pixel.red] + 16 + Y_G[pixel.green] + Y_B[pixel.blue]);
+}
+
+inline u8 uOf(Rgb pixel)
+{
+    return static_cast<u8>(128 - U_R[pixel.red] - U_G[pixel.green] + U_B[pixel.blue]);
+}
+
+inline u8 vOf(Rgb pixel)
+{
+    return static_cast<u8>(V_R[pixel.red] + 128 - V_G[pixel.green] - V_B[pixel.blue]);
+}
+
+} // namespace dsp
