@@ -1,0 +1,72 @@
+// An example host application, in the order of the calls: starts the library, shows what it found
+// on the board, receives events and streams for some seconds or until Ctrl-C, and ends.
+//
+//     host [seconds]
+//
+// It speaks on standard error; standard output is the library's console.
+#include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <ctime>
+
+#include "dsp/dsp.h"
+#include "dsp/system.h"
+#include "streams.h"
+
+namespace {
+
+/** Called by the library's threads, on several at once. */
+void onEvent(DSP_CB_INFO *info, void *, u32 size)
+{
+    fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel, size);
+}
+
+void printBoard(const DSP_INIT_PARA &para)
+{
+    DSP_VERSION_INFO version = {};
+    SendCmdToDsp(HOST_CMD_DSP_GET_VERSION, 0, 0, &version);
+    fprintf(stderr, "library %u.%u, build %u of %s %s\n", version.majorVersion,
+            version.minorVersion, version.buildNumber, version.buildDate, version.buildTime);
+    fprintf(stderr, "board type %u with %u cameras\n", para.boardType, para.uiViChn);
+    for (u32 i = 0; i < para.dispDevCnt; i++)
+        fprintf(stderr, "display %u: %u x %u\n", i, para.dispDevPrm[i].width,
+                para.dispDevPrm[i].height);
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    time_t end = time(nullptr) + (argc > 1 ? atoi(argv[1]) : 5);
+
+    // The library handles SIGINT itself once it runs. Blocked here, before its threads start, the
+    // signal waits for sigtimedwait.
+    sigset_t ctrlC;
+    sigemptyset(&ctrlC);
+    sigaddset(&ctrlC, SIGINT);
+    sigprocmask(SIG_BLOCK, &ctrlC, nullptr);
+
+    DSP_INIT_PARA *para = nullptr; // the library allocates it
+    if (InitDspSys(&para, onEvent) != 0) {
+        fprintf(stderr, "the library does not load\n");
+        return 1;
+    }
+    Streams streams(*para);
+    if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
+        fprintf(stderr, "the board does not start\n");
+        return 1;
+    }
+    printBoard(*para);
+    streams.printRings();
+
+    timespec pause = {0, 100'000'000};
+    while (time(nullptr) < end && sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
+        streams.drain();
+        SoftDog_tskProc();
+    }
+    streams.printTotals();
+
+    // The last call of all: it ends the process when face recognition is running.
+    SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);
+    return 0;
+}
