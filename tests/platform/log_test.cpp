@@ -1,0 +1,108 @@
+// The console, and what goes on to the log service.
+#include "platform/log.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <functional>
+
+#include "board/control.h"
+#include "platform/log4j.h"
+#include "tests/support/log.h"
+
+LOG_SOURCE("DSP_TEST", "log_test");
+
+namespace {
+
+std::string consoleText(const std::function<void()> &work)
+{
+    testing::internal::CaptureStdout();
+    work();
+    return testing::internal::GetCapturedStdout();
+}
+
+u32 count(const std::string &text, const std::string &part)
+{
+    u32 found = 0;
+    for (size_t at = text.find(part); at != std::string::npos; at = text.find(part, at + 1))
+        found++;
+    return found;
+}
+
+TEST(Log, BothLinesCarryTheirHeads)
+{
+    int line = 0;
+    std::string console = consoleText([&] {
+        LOG_WARN("lamp %d is dim", 2);
+        line = __LINE__ + 1;
+        LOG_ERROR("lamp %d failed", 3);
+    });
+    std::string place = "operator()|" + std::to_string(line);
+    EXPECT_NE(console.find("\033[m\033[0;31m[DSP_TEST] ERROR|log_test|" + place +
+                           ": lamp 3 failed\n\033[m"),
+              std::string::npos)
+        << console;
+    EXPECT_EQ(count(console, "\033[1;33m[DSP_TEST] WARN|"), 1U);
+    // The record level is at errors.
+    EXPECT_EQ(board::logLines(), std::vector<std::string>{"4 |" + place + "|lamp 3 failed"});
+}
+
+TEST(Log, ALineThatNobodyTakesEvaluatesNothing)
+{
+    u32 evaluated = 0;
+    SAL_logLevel(LOG_LEVEL_ERROR);
+    EXPECT_EQ(consoleText([&] { LOG_INFO("%d", ++evaluated); }), "");
+    EXPECT_EQ(evaluated, 0U);
+
+    Log4j_setRecordLevel(LOG_LEVEL_DEBUG);
+    EXPECT_EQ(consoleText([&] { LOG_DEBUG("value %d", ++evaluated); }), "");
+    EXPECT_EQ(evaluated, 1U);
+    EXPECT_EQ(test::logged("|value 1"), 1U);
+}
+
+TEST(Log, RedirectedLinesAppearTwiceAndAFailureIsReportedOnce)
+{
+    std::ofstream(board::machinePath("/dev/tty9")) << "";
+    EXPECT_EQ(SAL_logRedirect(std::string(21, 'x').c_str()), -1);
+    EXPECT_EQ(SAL_logRedirect(nullptr), -1);
+    EXPECT_EQ(SAL_logRedirect("/dev/tty9"), 0);
+    EXPECT_EQ(count(consoleText([] { LOG_ERROR("twice"); }), "twice"), 2U);
+
+    board::failNext(board::nodeRequest("/dev/console", 0x541D));
+    std::string text = consoleText([] { LOG_ERROR("still twice"); });
+    EXPECT_EQ(count(text, "still twice"), 2U);
+    EXPECT_EQ(count(text, "ioctl error"), 1U) << text;
+
+    // A terminal that does not open ends it.
+    EXPECT_EQ(SAL_logRedirect("/dev/tty"), 0);
+    EXPECT_EQ(count(consoleText([] { LOG_ERROR("once"); }), "once"), 1U);
+}
+
+TEST(Log4j, CommandSetsTheRecordLevel)
+{
+    auto run = [](std::string command) { return Log4j_procProcess(command.data()); };
+    EXPECT_EQ(run("LEVEL 3"), 0);
+    EXPECT_EQ(test::logged("Set debug level 3 success!"), 1U);
+    EXPECT_EQ(run("level 4"), -1);
+    EXPECT_EQ(test::logged("Set Log4j level 4 fail!"), 1U);
+    EXPECT_EQ(run("level"), -1);
+    EXPECT_EQ(test::logged("Input cmd error!"), 2U);
+    EXPECT_EQ(run("levels 1"), -1);
+    EXPECT_EQ(run(""), -1);
+    EXPECT_EQ(test::logged("Input cmd nou suport !"), 2U);
+    EXPECT_EQ(run("level 0 and more words than fit"), 0);
+    EXPECT_EQ(Log4j_recordLevel(LOG_LEVEL_ERROR), 0);
+    EXPECT_EQ(Log4j_recordLevel(LOG_LEVEL_WARN), -1);
+}
+
+TEST(Log4j, StartsOnceWithItsControlLine)
+{
+    Log4j_init();
+    Log4j_init();
+    EXPECT_EQ(test::logged("5 dsp_init 1048576 16384 1"), 1U);
+    EXPECT_EQ(Log4j_getSyncStatus(), 0U);
+    LOG_ERROR("something");
+    EXPECT_EQ(Log4j_getSyncStatus(), 1U);
+}
+
+} // namespace
