@@ -89,6 +89,9 @@ constexpr dsp::StartUpRow analysisModules[] = {
 
 } // namespace
 
+const std::span<const dsp::StartUpRow> dsp::MEDIA_MODULES = mediaModules;
+const std::span<const dsp::StartUpRow> dsp::ANALYSIS_MODULES = analysisModules;
+
 const dsp::StartUpRow *dsp::startInOrder(std::span<const StartUpRow> rows)
 {
     u32 board = SystemPrm_getDevBoardType();
@@ -109,7 +112,7 @@ i32 System_commonPlatSysInit(u32 boardType)
 
 i32 System_commonDspSysInit()
 {
-    if (const dsp::StartUpRow *failed = dsp::startInOrder(mediaModules)) {
+    if (const dsp::StartUpRow *failed = dsp::startInOrder(dsp::MEDIA_MODULES)) {
         LOG_ERROR("%s", failed->failure);
         return -1;
     }
@@ -119,7 +122,7 @@ i32 System_commonDspSysInit()
 
 i32 System_commonDspAiInit()
 {
-    if (const dsp::StartUpRow *failed = dsp::startInOrder(analysisModules)) {
+    if (const dsp::StartUpRow *failed = dsp::startInOrder(dsp::ANALYSIS_MODULES)) {
         LOG_ERROR("%s", failed->failure);
         return -1;
     }

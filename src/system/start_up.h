@@ -33,6 +33,10 @@ struct StartUpRow {
     u32 failureLevel = LOG_LEVEL_ERROR;
 };
 
+/** In the order of their start. */
+extern const std::span<const StartUpRow> MEDIA_MODULES;
+extern const std::span<const StartUpRow> ANALYSIS_MODULES;
+
 /** Starts what the board has, in the rows' order. Answers the first row that fails, else NULL. */
 const StartUpRow *startInOrder(std::span<const StartUpRow> rows);
 
