@@ -2,7 +2,6 @@
 // the USB camera. Used by the picture decoder and the USB camera.
 #pragma once
 
-#include <atomic>
 #include <mutex>
 
 #include "dsp/types.h"
@@ -10,7 +9,7 @@
 
 /** One decoder channel. It lives as long as the process. */
 struct JDEC_CHAN {
-    std::atomic<u32> busy;
+    std::mutex lock; // held while a picture goes through
     u32 created;
     u32 inPort;
     u32 outPort; // what the frame distribution binds for the USB camera
@@ -20,12 +19,15 @@ struct JDEC_CHAN {
     u8 *virAddr;
     u32 size;
     u32 writePos; // of the next coded picture in the bitstream area
-    std::mutex lock;
 };
 
 constexpr u32 JDEC_CHAN_PICTURE = 0;
 constexpr u32 JDEC_CHAN_USB = 1;
 constexpr u32 JDEC_CHAN_COUNT = 2;
+
+/** Output dataFormat of callers who want NV12 and no BMP of it; SAL_FORMAT_NV12 is taken as well.
+ */
+constexpr u32 JDEC_FORMAT_NO_BMP = 9;
 
 /** Request for an output frame; a block is taken when phyAddr is 0. */
 struct JDEC_FRAME_REQ {

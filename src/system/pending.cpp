@@ -9,7 +9,6 @@
 #include "audio/audio_tips.h"
 #include "audio/audio_tsk.h"
 #include "capture/capt_tsk.h"
-#include "capture/jdec_drv.h"
 #include "display/disp_drv.h"
 #include "display/disp_proc.h"
 #include "display/disp_tsk.h"
@@ -71,10 +70,6 @@ LOG_SOURCE("DSP", "pending");
     {                                                                                              \
         return nullptr;                                                                            \
     }
-
-// --- Capture -------------------------------------------------------------------------------------
-
-ACCEPTS(Jdec_drvPrintVersion, u32)
 
 // --- Frame distribution, latest frames, fusion, frame lending ------------------------------------
 

@@ -56,6 +56,63 @@ private:
     u32 count_ = 0;
 };
 
+void put32(Bytes &out, u32 value)
+{
+    put16(out, value >> 16);
+    put16(out, value);
+}
+
+void putLittle(Bytes &out, u32 value, u32 size)
+{
+    for (u32 i = 0; i < size; i++)
+        out.push_back(value >> 8 * i);
+}
+
+// --- PNG ----------------------------------------------------------------------------------------
+
+u32 crc32(const u8 *data, size_t size)
+{
+    u32 crc = ~0U;
+    for (size_t i = 0; i < size; i++) {
+        crc ^= data[i];
+        for (int bit = 0; bit < 8; bit++)
+            crc = crc >> 1 ^ (crc & 1 ? 0xEDB88320 : 0);
+    }
+    return ~crc;
+}
+
+void putChunk(Bytes &out, const char *type, const Bytes &body)
+{
+    put32(out, body.size());
+    size_t start = out.size();
+    out.insert(out.end(), type, type + 4);
+    out.insert(out.end(), body.begin(), body.end());
+    put32(out, crc32(out.data() + start, out.size() - start));
+}
+
+/** The data in stored blocks, without compression. */
+Bytes deflate(const Bytes &data)
+{
+    constexpr size_t largestBlock = 65535;
+    Bytes out = {0x78, 0x01};
+    u32 low = 1, high = 0;
+    for (size_t at = 0; at < data.size(); at += largestBlock) {
+        size_t size = std::min(largestBlock, data.size() - at);
+        out.push_back(at + size == data.size());
+        putLittle(out, size, 2);
+        putLittle(out, ~size, 2);
+        out.insert(out.end(), data.begin() + at, data.begin() + at + size);
+    }
+    for (u8 byte : data) {
+        low = (low + byte) % 65521;
+        high = (high + low) % 65521;
+    }
+    put32(out, high << 16 | low);
+    return out;
+}
+
+// --- JPEG ---------------------------------------------------------------------------------------
+
 constexpr u32 dcCodeBits = 4; // the code of a size (0 to 11) is the size itself in four bits
 constexpr u32 acCodeBits = 1; // the only code, 0, ends the block
 
@@ -133,6 +190,56 @@ Bytes makeJpeg(const JpegLayout &layout, const Tiles &tiles)
     }
     bits.finish();
     out.insert(out.end(), {0xFF, 0xD9});
+    return out;
+}
+
+Bytes makeBmp(u32 width, u32 height, u32 bitCount, const Pixels &pixels)
+{
+    constexpr u32 headerSize = 54;
+    u32 rowSize = (width * bitCount / 8 + 3) & ~3;
+    Bytes out = {'B', 'M'};
+    putLittle(out, headerSize + rowSize * height, 4);
+    putLittle(out, 0, 4);
+    putLittle(out, headerSize, 4);
+    putLittle(out, 40, 4);
+    putLittle(out, width, 4);
+    putLittle(out, height, 4);
+    putLittle(out, 1, 2);
+    putLittle(out, bitCount, 2);
+    putLittle(out, 0, 4);
+    putLittle(out, rowSize * height, 4);
+    out.resize(headerSize);
+    for (u32 row = height; row-- > 0;) {
+        size_t start = out.size();
+        for (u32 x = 0; x < width; x++) {
+            Colour colour = pixels(x, row);
+            const u8 bytes[] = {bitCount == 8 ? colour.red : colour.blue, colour.green, colour.red,
+                                77}; // the fourth byte means nothing
+            out.insert(out.end(), bytes, bytes + bitCount / 8);
+        }
+        out.resize(start + rowSize, 99);
+    }
+    return out;
+}
+
+Bytes makePng(u32 width, u32 height, const Pixels &pixels)
+{
+    Bytes out = {0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'};
+    Bytes header;
+    put32(header, width);
+    put32(header, height);
+    header.insert(header.end(), {8, 2, 0, 0, 0});
+    putChunk(out, "IHDR", header);
+    Bytes data;
+    for (u32 y = 0; y < height; y++) {
+        data.push_back(0); // no filter
+        for (u32 x = 0; x < width; x++) {
+            Colour colour = pixels(x, y);
+            data.insert(data.end(), {colour.red, colour.green, colour.blue});
+        }
+    }
+    putChunk(out, "IDAT", deflate(data));
+    putChunk(out, "IEND", {});
     return out;
 }
 

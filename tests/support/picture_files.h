@@ -27,4 +27,17 @@ struct JpegLayout {
  */
 Bytes makeJpeg(const JpegLayout &layout, const Tiles &tiles);
 
+struct Colour {
+    u8 red;
+    u8 green;
+    u8 blue;
+};
+using Pixels = std::function<Colour(u32 x, u32 y)>;
+
+/** A bottom-up BMP of 24 or 32 bits a pixel, or of 8 with the red value as grey level. */
+Bytes makeBmp(u32 width, u32 height, u32 bitCount, const Pixels &pixels);
+
+/** A PNG of 24 bits a pixel. */
+Bytes makePng(u32 width, u32 height, const Pixels &pixels);
+
 } // namespace test

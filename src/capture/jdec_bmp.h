@@ -1,0 +1,10 @@
+// BMP pictures to NV12, for the picture decoder.
+#pragma once
+
+#include "dsp/types.h"
+#include "platform/frame.h"
+
+extern "C" {
+i32 Jdec_drvBmpParse(const SAL_FRAME_BUF *pPic, u32 *pWidth, u32 *pHeight);
+i32 Jdec_drvSoftBmpProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut);
+}
