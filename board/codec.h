@@ -32,10 +32,26 @@ public:
     virtual const DecodedPicture *pull() = 0;
 };
 
+struct EncoderSettings {
+    Codec codec;
+    u32 width;
+    u32 height;
+    u32 quality; // of a JPEG, 1 to 100
+};
+
+class Encoder {
+public:
+    virtual ~Encoder() = default;
+
+    /** Codes an NV12 picture of the encoder's size; the bytes stay until the next call. */
+    virtual std::span<const u8> encode(const Picture &nv12) = 0;
+};
+
 class Codecs {
 public:
     virtual ~Codecs() = default;
     virtual std::unique_ptr<Decoder> makeDecoder(Codec codec) = 0;
+    virtual std::unique_ptr<Encoder> makeEncoder(const EncoderSettings &settings) = 0;
 };
 
 Codecs &codecs();

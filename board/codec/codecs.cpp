@@ -2,6 +2,7 @@
 #include "board/codec.h"
 
 #include "board/codec/decoder.h"
+#include "board/codec/encoder.h"
 
 extern "C" {
 #include <libavutil/log.h>
@@ -14,6 +15,10 @@ public:
     std::unique_ptr<board::Decoder> makeDecoder(board::Codec codec) override
     {
         return std::make_unique<board::AvDecoder>(codec);
+    }
+    std::unique_ptr<board::Encoder> makeEncoder(const board::EncoderSettings &settings) override
+    {
+        return std::make_unique<board::AvEncoder>(settings);
     }
 };
 

@@ -1,0 +1,21 @@
+// Encoding with libavcodec.
+#pragma once
+
+#include "board/codec.h"
+#include "board/codec/owners.h"
+
+namespace board {
+
+class AvEncoder : public Encoder {
+public:
+    explicit AvEncoder(const EncoderSettings &settings);
+
+    std::span<const u8> encode(const Picture &nv12) override;
+
+private:
+    AvContext context_;
+    AvFrame frame_;
+    AvPacket packet_;
+};
+
+} // namespace board
