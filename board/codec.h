@@ -1,5 +1,5 @@
-// Picture and video coding of the simulated units. libavcodec does the work, in a library that is
-// loaded with its first use.
+// Picture and video coding of the simulated units, and the cipher of the crypto engine. libavcodec
+// and libavutil do the work, in a library that is loaded with its first use.
 #pragma once
 
 #include <memory>
@@ -52,6 +52,9 @@ public:
     virtual ~Codecs() = default;
     virtual std::unique_ptr<Decoder> makeDecoder(Codec codec) = 0;
     virtual std::unique_ptr<Encoder> makeEncoder(const EncoderSettings &settings) = 0;
+
+    /** Codes whole blocks of 16 bytes with AES-128, each for itself; both places may be one. */
+    virtual void codeBlocks(const u8 key[16], bool decrypts, const u8 *in, u8 *out, u32 blocks) = 0;
 };
 
 Codecs &codecs();

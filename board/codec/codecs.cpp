@@ -5,7 +5,9 @@
 #include "board/codec/encoder.h"
 
 extern "C" {
+#include <libavutil/aes.h>
 #include <libavutil/log.h>
+#include <libavutil/mem.h>
 }
 
 namespace {
@@ -19,6 +21,14 @@ public:
     std::unique_ptr<board::Encoder> makeEncoder(const board::EncoderSettings &settings) override
     {
         return std::make_unique<board::AvEncoder>(settings);
+    }
+
+    void codeBlocks(const u8 key[16], bool decrypts, const u8 *in, u8 *out, u32 blocks) override
+    {
+        AVAES *cipher = av_aes_alloc();
+        av_aes_init(cipher, key, 128, decrypts);
+        av_aes_crypt(cipher, out, in, blocks, nullptr, decrypts);
+        av_free(cipher);
     }
 };
 
