@@ -161,6 +161,11 @@ i32 Capt_drvStart(u32 chan)
         LOG_ERROR("VI_FRAME_Start Chn %d Failed !!!", chan);
         return -1;
     }
+    if (info.isAsleep && VI_FRAME_StartSensor(chan) != 0) {
+        LOG_ERROR("CaptHal_drvStartSensor err");
+        return -1;
+    }
+    info.isAsleep = 0;
     info.lastSignalTime = SAL_getTimeOfJiffies();
     info.started = 1;
 
@@ -220,6 +225,7 @@ i32 Capt_drvStartSensor(u32 chan)
         LOG_ERROR("CaptHal_drvStartSensor err");
         return -1;
     }
+    info.isAsleep = 0;
     info.started = 1;
     info.lastSignalTime = SAL_getTimeOfJiffies();
     return 0;
@@ -240,6 +246,7 @@ i32 Capt_drvStopSensor(u32 chan)
         LOG_ERROR("CaptHal_drvStopSensor");
         return -1;
     }
+    info.isAsleep = 1;
     info.started = 0;
     return 0;
 }

@@ -33,6 +33,7 @@ struct CAPT_DRV_CHN_INFO {
     std::atomic<u32> workStatus;
     std::atomic<u32> softDogId; // 0 while the software watchdog does not know the channel
     CAPT_WINDOW offsetWindow;   // set by the centre offset
+    u32 isAsleep;               // the sensor is in standby
 };
 
 struct CAPT_DRV_CTRL {

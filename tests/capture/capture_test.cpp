@@ -1,0 +1,277 @@
+// Cameras as a host drives them: frames, WDR, standby, light, ISP keys and refusals.
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "board/picture.h"
+#include "capture/capt_drv.h"
+#include "capture/capt_proc.h"
+#include "capture/vi_frame.h"
+#include "capture/vi_isp.h"
+#include "system/init_para.h"
+#include "system/softdog.h"
+#include "tests/capture/started_board.h"
+
+namespace {
+
+/** Takes one frame of a camera and gives it back; the time that it shows, or 0 without a frame. */
+u32 pullFrame(u32 chan)
+{
+    SOC_VIDEO_FRAME record = {};
+    SAL_FRAME_BUF frame = {};
+    frame.pVideoFrame = &record;
+    if (Capt_drvGetBuffer(chan, &frame) != 0 || record.signature != SOC_FRAME_SIGNATURE)
+        return 0;
+    EXPECT_EQ(board::memoryUse().unitBlocks, 1U); // the sensor's own block, not a copy
+    auto picture = board::openPicture(record);
+    EXPECT_TRUE(picture);
+
+    board::PictureMap upright(record.width, record.height);
+    if (board::hardware().sensors[chan].rotation == 1)
+        upright.turn(SOC_TURN_90);
+    std::vector<u8> nv12(record.width * record.height * 3 / 2);
+    upright.draw(*picture, board::pictureOver(nv12.data(), upright.width(), upright.height()));
+    u32 shown = board::shownTime(nv12.data(), upright.width(), upright.height(), upright.width());
+    EXPECT_EQ(shown, record.timeUs / 1000);
+    EXPECT_EQ(Capt_drvPutBuffer(chan, &frame), 0);
+    EXPECT_EQ(board::memoryUse().unitBlocks, 0U);
+    return shown;
+}
+
+bool givesFrames(u32 chan)
+{
+    u32 first = pullFrame(chan);
+    return first != 0 && pullFrame(chan) > first;
+}
+
+/** The calls into the capture unit, such as "set 8 60000001" with the record's words behind it. */
+std::vector<std::string> captureCalls()
+{
+    std::vector<std::string> lines;
+    for (const board::Call &call : board::calls()) {
+        if (!call.function.starts_with("hd_videocap_"))
+            continue;
+        std::string line = call.function.substr(strlen("hd_videocap_"));
+        for (size_t offset = 0; offset < call.argument.size(); offset += sizeof(u32)) {
+            char word[16];
+            snprintf(word, sizeof(word), " %x", call.word(offset));
+            line += word;
+        }
+        while (line.ends_with(" 0")) // the rest of a record
+            line.resize(line.size() - 2);
+        lines.push_back(line);
+    }
+    return lines;
+}
+
+using Lines = std::vector<std::string>;
+
+/** A driver name as the words of its record. */
+std::string nameWords(const char *name)
+{
+    char field[32] = {};
+    strcpy(field, name);
+    std::string words;
+    for (size_t offset = 0; offset < sizeof(field); offset += sizeof(u32)) {
+        u32 value;
+        memcpy(&value, field + offset, sizeof(value));
+        char word[16];
+        snprintf(word, sizeof(word), " %x", value);
+        words += word;
+    }
+    return words;
+}
+
+const std::string imx307Slave = nameWords("nvt_sen_imx307_slave") + " 5 0 0 0 0 1 0 0 3";
+const std::string noLanes = " ffffffff ffffffff";
+
+/** What the tuning library holds for a key. */
+u32 ispValue(u32 chan, u32 key)
+{
+    VI_ISP_CHN_INFO isp;
+    u32 words[ISP_VALUE_MAX / sizeof(u32)] = {};
+    EXPECT_EQ(VI_ISP_GetIspChanInfo(&isp, chan), 0);
+    EXPECT_EQ(ISP_GetKeyParam(chan, isp.handle, key, words), 0);
+    return words[0];
+}
+
+} // namespace
+
+TEST(Capture, FramesFlowWhileAChannelIsStarted)
+{
+    ASSERT_EQ(startBoard(125), 0);
+    EXPECT_EQ(pullFrame(0), 0U); // not started: nothing is touched
+    for (u32 chan : {0, 1}) {
+        ASSERT_EQ(command(HOST_CMD_CAPT_START, chan), 0);
+        ASSERT_EQ(Capt_drvSetPullOut(chan, 2), 0);
+        EXPECT_TRUE(givesFrames(chan)) << chan;
+    }
+    EXPECT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(pullFrame(0), 0U);
+    EXPECT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_TRUE(givesFrames(0));
+
+    EXPECT_NE(command(HOST_CMD_CAPT_START, 2), 0);
+}
+
+TEST(Capture, CreationDescribesEachSensor)
+{
+    ASSERT_EQ(startBoard(108), 0);
+    EXPECT_EQ(
+        captureCalls(),
+        (Lines{"init", "open 0 2000ffff",
+               "set 3 2000ffff" + imx307Slave + " a0 301 1 0 0 1" + noLanes + noLanes + noLanes,
+               "set b 2000ffff b00", "open 20000100 20000001", "get 1 2000ffff",
+               "set c 60000001 ffffffff 190001 780 438 f10c0000 1", "set 7 60000001",
+               "set 8 60000001 0 0 f10c0000", "open 0 2001ffff",
+               "set 3 2001ffff" + imx307Slave + " a0 c02 10 14" + noLanes + " 0 1" + noLanes +
+                   noLanes,
+               "set b 2001ffff 300", "open 20010100 20010001", "get 1 2001ffff",
+               "set c 60010001 ffffffff 190001 780 438 f10c0000 1", "set 7 60010001",
+               "set 8 60010001 0 0 f10c0000"}));
+}
+
+TEST(Capture, WdrSwitchOpensThePathsAnew)
+{
+    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    ASSERT_EQ(Capt_drvSetPullOut(0, 1), 0);
+
+    board::clearCalls();
+    ASSERT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
+    EXPECT_EQ(captureCalls(),
+              (Lines{"get 3 2000ffff", "get b 2000ffff", "get c 60000001", "get 8 60000001",
+                     "stop 60000001", "stop 60010001", "close 60000001", "close 60010001",
+                     "set 3 2000ffff" + imx307Slave + " a0 301 1 0 0 1" + noLanes + noLanes +
+                         noLanes + " 0 0 0 0 0 0 0 9",
+                     "set b 2000ffff 1b00", "open 20000100 20000001", "open 20010100 20010001",
+                     "set c 60000001 ffffffff 190001 780 438 f10c0000 2",
+                     "set 8 60000001 0 0 f20c0000 0 0 1", "start 60000001", "start 60010001"}));
+    EXPECT_EQ(ispValue(0, ISP_WDR_MODE_I), 2U);
+    EXPECT_TRUE(givesFrames(0));
+
+    // A request for the present mode does nothing; the infrared camera has no partner; a path that
+    // the host has stopped stays so.
+    board::clearCalls();
+    EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
+    EXPECT_EQ(captureCalls(), Lines());
+    ASSERT_EQ(command(HOST_CMD_CAPT_STOP, 1), 0);
+    ASSERT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 1, 1U), 0);
+    EXPECT_EQ(board::callCount("hd_videocap_open"), 1U);
+    EXPECT_EQ(board::callCount("hd_videocap_start"), 0U);
+    ASSERT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 0, 0U), 0);
+    EXPECT_EQ(board::callCount("hd_videocap_open"), 3U);
+    EXPECT_EQ(board::callCount("hd_videocap_start"), 1U);
+    EXPECT_TRUE(givesFrames(0));
+}
+
+TEST(Capture, WdrSetsTheIspLevelsOfEachBoard)
+{
+    ASSERT_EQ(startBoard(100), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    constexpr struct {
+        u32 boardType;
+        u32 gainLimit;
+        u32 brightness;
+    } cases[] = {{100, 60, 60}, {108, 60, 60}, {125, 60, 50}, {123, 100, 50}};
+    for (auto [boardType, gainLimit, brightness] : cases) {
+        SystemPrm_getDspInitPara()->boardType = boardType;
+        EXPECT_EQ(Capt_drvSetVideoWdr(0, 2), 0); // on for the levels, one exposure for the sensor
+        EXPECT_EQ(ispValue(0, ISP_AE_GAIN_MAX_LEVEL_I), gainLimit) << boardType;
+        EXPECT_EQ(ispValue(0, ISP_BRIGHTNESS_I), brightness) << boardType;
+        EXPECT_EQ(Capt_drvSetVideoWdr(0, 0), 0);
+        EXPECT_EQ(ispValue(0, ISP_AE_GAIN_MAX_LEVEL_I), 100U) << boardType;
+        EXPECT_EQ(ispValue(0, ISP_BRIGHTNESS_I), 50U) << boardType;
+    }
+    SystemPrm_getDspInitPara()->boardType = 103;
+    EXPECT_EQ(Capt_drvSetVideoWdr(0, 1), -1);
+}
+
+TEST(Capture, StandbyKeepsOneWatchdogTask)
+{
+    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    ASSERT_EQ(Capt_drvSetPullOut(0, 1), 0);
+    ASSERT_TRUE(givesFrames(0));
+    for (u32 wake : {HOST_CMD_CAPT_START, HOST_CMD_SENSOR_START}) {
+        EXPECT_EQ(command(HOST_CMD_SENSOR_STOP, 0), 0);
+        EXPECT_EQ(pullFrame(0), 0U);
+        EXPECT_EQ(command(wake, 0), 0);
+        EXPECT_TRUE(givesFrames(0));
+    }
+    SOFTDOG_TASK next = {0, "next", [](SOFTDOG_STATUS *) -> u32 { return 0; }, [] { return 0; }};
+    ASSERT_EQ(SoftDog_tskRegister(&next), 0);
+    u32 captureTask = g_stCaptDrvCtrl.chn[0].softDogId;
+    EXPECT_EQ(next.taskId, captureTask + 1);
+
+    EXPECT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(SoftDog_tskUnRegister(captureTask), -1);
+}
+
+TEST(Capture, LightAndIspFollowTheHost)
+{
+    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_EQ(board::callCount("ISP_Create"), 0U); // comes with the last camera
+    ASSERT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_EQ(board::callCount("ISP_Create"), 0U);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    EXPECT_EQ(board::callCount("ISP_Create"), 1U);
+
+    EXPECT_EQ(commandWith(HOST_CMD_SET_ISP_PARAM, 0, CAPT_ISP_KEY_PRM{ISP_CONTRAST_I, 63}), 0);
+    EXPECT_EQ(ispValue(0, ISP_CONTRAST_I), 63U);
+    CAPT_ISP_KEY_PRM day = {ISP_DAY_STATE_I, 0};
+    EXPECT_EQ(command(HOST_CMD_GET_ISP_PARAM, 0, &day), 0);
+    EXPECT_EQ(day.value, 1);
+    board::setSensorGain(0, 50);
+    EXPECT_EQ(command(HOST_CMD_GET_ISP_PARAM, 0, &day), 0);
+    EXPECT_EQ(day.value, 0);
+
+    constexpr const char *whiteLight = "/dev/DDM/pwmLight 0x40014700";
+    EXPECT_EQ(commandWith(HOST_CMD_CAPT_LIGHT_CTRL, 0, CAPT_LIGHT_PRM{0, 130}), 0);
+    ASSERT_EQ(board::calls(whiteLight).size(), 1U);
+    EXPECT_EQ(board::calls(whiteLight)[0].argument[0], 100);
+    EXPECT_EQ(commandWith(HOST_CMD_CAPT_LIGHT_CTRL, 1, CAPT_LIGHT_PRM{0, 80}), 0);
+    EXPECT_EQ(VI_FRAME_GetLightLevel(1), 50); // a strobe
+    EXPECT_EQ(commandWith(HOST_CMD_CAPT_LIGHT_CTRL, 3, CAPT_LIGHT_PRM{0, 1}), -1);
+}
+
+TEST(Capture, RefusesWhatTheBoardCannotDo)
+{
+    ASSERT_EQ(startBoard(108), 0);
+    EXPECT_EQ(command(0x80010007), -1);
+    EXPECT_EQ(command(0x80070004), -1);
+    for (u32 cmd : {HOST_CMD_CAPT_SET_MIRROR, HOST_CMD_CAPT_SET_WDR, HOST_CMD_CAPT_SET_CALIB_PARAM,
+                    HOST_CMD_CAPT_LIGHT_CTRL, HOST_CMD_SET_ISP_PARAM, HOST_CMD_GET_ISP_PARAM})
+        EXPECT_EQ(command(cmd), -1) << std::hex << cmd;
+    EXPECT_EQ(command(HOST_CMD_SENSOR_START, 1), 0); // a refusal of the driver is only logged
+
+    SystemPrm_getDspInitPara()->boardType = 123;
+    EXPECT_EQ(command(HOST_CMD_SENSOR_START, 1), -1);
+}
+
+TEST(Capture, ShellCommandsReachTheCameras)
+{
+    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    constexpr struct {
+        const char *text;
+        i32 result;
+    } cases[] = {{"SETISP 0 144 41", 0}, {"setisp 0 144", -1},  {"set 0 144 42", -1}, {"", -1},
+                 {"icr 0 2", 0},         {"sensctrl 0 stop", 0}};
+    for (auto [text, result] : cases) {
+        std::string command = text;
+        EXPECT_EQ(Capt_drvProcProcess(command.data()), result) << text;
+    }
+    EXPECT_EQ(ispValue(0, 144), 41U);
+    EXPECT_EQ(board::calls("/dev/DDM/icr 0x40044901").back().word(), 0U); // only 1 opens the filter
+    EXPECT_FALSE(g_stCaptDrvCtrl.chn[0].started);
+}
