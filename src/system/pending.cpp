@@ -26,6 +26,7 @@
 #include "face/dfr_proc.h"
 #include "face/dfr_tsk.h"
 #include "pack/cipher_tsk.h"
+#include "pack/mp4_muxer.h"
 #include "platform/log.h"
 #include "playback/vdec_tsk.h"
 #include "speech/audio_dvpr.h"
@@ -264,3 +265,17 @@ REFUSES(Qr_CmdStop, u32, void *)
 REFUSES(Qr_CmdStartSaveYUV, u32)
 REFUSES(Qr_CmdStoptSaveYUV)
 HAS_NO_SHELL(Qr_drvProcProcess, Qr_drvHelpInfo, Qr_tskGetFuncitonList)
+
+// --- MP4 recordings ------------------------------------------------------------------------------
+
+#define RECORDS_NOTHING(function, ...)                                                             \
+    u32 function(__VA_ARGS__)                                                                      \
+    {                                                                                              \
+        return MP4MUX_ERR_UNSUPPORTED;                                                             \
+    }
+
+RECORDS_NOTHING(MP4MUX_GetMemSize, MP4MUX_PARAM *)
+RECORDS_NOTHING(MP4MUX_Create, MP4MUX_PARAM *, void **)
+RECORDS_NOTHING(MP4MUX_Process, void *, MP4MUX_PROC_PARAM *)
+RECORDS_NOTHING(MP4MUX_BuildIndex, void *, MP4MUX_INDEX_PARAM *)
+RECORDS_NOTHING(MP4MUX_Detroy, void *)

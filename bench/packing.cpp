@@ -1,0 +1,47 @@
+// Packing of a 100 KB key frame against a bare copy of it.
+#include <cstring>
+#include <vector>
+
+#include "bench/bench.h"
+#include "pack/mux.h"
+
+BENCH(Packing)
+{
+    constexpr u32 length = 100'000;
+    std::vector<u8> slice(length, 0x55), copy(length), out(0x180000);
+    const u8 start[] = {0, 0, 0, 1, 0x65};
+    const u8 sps[] = {0, 0, 0, 1, 0x67, 1, 2, 3};
+    const u8 pps[] = {0, 0, 0, 1, 0x68, 1, 2, 3};
+    memcpy(slice.data(), start, sizeof(start));
+    double bare = bench::measure([&] { memcpy(copy.data(), slice.data(), length); });
+
+    for (u32 type : {MUX_RTP, MUX_PS}) {
+        MUX_PRM prm = {};
+        MuxControl(MUX_GetChan, &type, &prm);
+        MuxControl(MUX_Create, &prm, nullptr);
+        MUX_IN_DATA_BUFF in = {};
+        in.uiChan = prm.chan;
+        in.pNaluAddr[0] = slice.data();
+        in.uiNaluLen[0] = length;
+        in.pSpsAddr = sps;
+        in.uiSpsLen = sizeof(sps);
+        in.pPpsAddr = pps;
+        in.uiPpsLen = sizeof(pps);
+        in.bVideo = 1;
+        in.uiWidth = 1920;
+        in.uiHeight = 1080;
+        in.uiFps = 25;
+        in.uiFrameType = MUX_FRAME_KEY;
+        in.bKeyFrame = 1;
+        in.uiNaluNum = 3;
+        in.pOutBuf = out.data();
+        in.uiOutBufSize = static_cast<u32>(out.size());
+        double packed = bench::measure([&] {
+            in.u64Pts += 40;
+            MuxControl(MUX_Process, &in, nullptr);
+        });
+        bench::compare(type == MUX_RTP ? "key frame as RTP" : "key frame as program stream", packed,
+                       "memcpy", bare);
+        MuxControl(MUX_Destory, &prm, nullptr);
+    }
+}

@@ -1,0 +1,89 @@
+// A channel of the packing dispatcher and the three ways in which it packs a frame.
+#pragma once
+
+#include <array>
+
+#include "pack/mp4_muxer.h"
+#include "pack/mux.h"
+#include "pack/ps_muxer.h"
+#include "pack/rtp_packer.h"
+
+struct MUX_CHAN {
+    bool isUsed;
+    bool isCreated;
+    u32 type;       // MUX_TYPE
+    u32 videoCodec; // of the last video frame
+    u8 *memory;     // the packer's
+    u32 allMem;
+    u32 usedMem;
+    void *handle;
+    RTPPACK_PARAM rtp;
+    PSMUX_PARAM ps;
+    MP4MUX_PARAM mp4;
+    bool insertsDelimiter;
+    bool isMp4Started; // a key frame has been taken
+
+    u32 videoCount;
+    u32 audioCount;
+    u64 lastVideoPts; // milliseconds
+    u64 lastAudioPts;
+    u64 lastMp4Pts;    // of any kind of frame
+    u32 mp4Clock;      // milliseconds
+    u32 rtpVideoClock; // 90 kHz
+    u32 rtpAudioClock; // samples
+    u32 videoClock;    // of program streams and MP4
+    u32 audioClock;
+};
+
+namespace dsp {
+
+constexpr u32 ticksPerSecond = 90000;
+constexpr u32 defaultSampleRate = 8000;
+constexpr u32 packCompanyCode = 0x514A; // "QJ"
+
+struct MuxUnit {
+    const u8 *data;
+    u32 length;
+    u8 nalHeader; // for encrypted units, whose data hides it
+};
+
+/** The units of a video frame in their order: delimiter, parameter sets, slices. */
+struct MuxUnits {
+    std::array<MuxUnit, 4 + MUX_NALU_MAX> items;
+    u32 count = 0;
+
+    void add(const u8 *data, u32 length, u8 nalHeader);
+    const MuxUnit *begin() const { return items.data(); }
+    const MuxUnit *end() const { return items.data() + count; }
+};
+
+/** A codec as RTP, program stream and MP4 number it. */
+struct AudioCodecNumbers {
+    u32 codec; // AUDIO_ENC_TYPE
+    u32 payloadType;
+    u32 streamType;
+    u32 mp4Codec;
+};
+
+void addVideoUnits(MuxUnits &units, const MUX_IN_DATA_BUFF &in);
+const AudioCodecNumbers &audioCodecNumbers(u32 codec);
+
+/** The program-stream number of a video codec; an unknown one is logged and keeps `current`. */
+u32 videoStreamType(u32 codec, u32 current);
+
+PACK_TIME packTime();
+
+/** The rate that a stream description keeps for frames of `rate` hertz. */
+inline u32 packedSampleRate(u32 rate, u32 current)
+{
+    return rate > defaultSampleRate ? rate : current;
+}
+
+u32 createPacker(MUX_CHAN &chan);
+
+// Each packs one frame; the result is MuxControl's.
+i32 packRtp(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
+i32 packPs(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
+i32 packMp4(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
+
+} // namespace dsp

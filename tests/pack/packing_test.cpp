@@ -1,0 +1,288 @@
+// Frames go through the packing dispatcher and come back through a reader that is not our own.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <numeric>
+#include <random>
+
+#include "pack/mux.h"
+#include "pack/rtp_packer.h"
+#include "tests/support/stream_reader.h"
+
+namespace {
+
+using Bytes = std::vector<u8>;
+
+/** A unit with a start code and a body without zeros, so that nothing in it looks like one. */
+Bytes makeUnit(std::initializer_list<u8> header, size_t length)
+{
+    static std::minstd_rand random(7);
+    Bytes unit(length);
+    std::generate(unit.begin(), unit.end(), [] { return static_cast<u8>(1 + random() % 255); });
+    std::fill_n(unit.begin(), 3, u8{0});
+    unit[3] = 1;
+    std::copy(header.begin(), header.end(), unit.begin() + 4);
+    return unit;
+}
+
+Bytes join(std::initializer_list<Bytes> parts)
+{
+    Bytes all;
+    for (const Bytes &part : parts)
+        all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
+/** A packer channel as the encoder uses it. */
+class Packer {
+public:
+    explicit Packer(u32 type, u32 insertsDelimiter = 0)
+    {
+        EXPECT_EQ(MuxControl(MUX_GetChan, &type, &prm_), 0);
+        prm_.bInsertAud = insertsDelimiter;
+        EXPECT_EQ(MuxControl(MUX_Create, &prm_, nullptr), 0);
+    }
+    ~Packer() { MuxControl(MUX_Destory, &prm_, nullptr); }
+
+    MUX_IN_DATA_BUFF frame(const Bytes &slice, u64 pts, u32 codec = VIDEO_ENC_TYPE_H264)
+    {
+        MUX_IN_DATA_BUFF in = {};
+        in.uiChan = prm_.chan;
+        in.pNaluAddr[0] = slice.data();
+        in.uiNaluLen[0] = static_cast<u32>(slice.size());
+        in.bVideo = 1;
+        in.uiWidth = 1280;
+        in.uiHeight = 720;
+        in.uiFps = 25;
+        in.uiVideoType = codec;
+        in.uiFrameType = MUX_FRAME_OTHER;
+        in.uiNaluNum = 1;
+        in.u64Pts = pts;
+        in.pOutBuf = out_.data();
+        in.uiOutBufSize = static_cast<u32>(out_.size());
+        return in;
+    }
+
+    MUX_IN_DATA_BUFF keyFrame(const Bytes &vps, const Bytes &sps, const Bytes &pps,
+                              const Bytes &slice, u64 pts)
+    {
+        bool isH265 = !vps.empty();
+        MUX_IN_DATA_BUFF in = frame(slice, pts, isH265 ? VIDEO_ENC_TYPE_H265 : VIDEO_ENC_TYPE_H264);
+        in.bKeyFrame = 1;
+        in.uiFrameType = MUX_FRAME_KEY;
+        in.uiNaluNum = isH265 ? 4 : 3;
+        in.pVpsAddr = isH265 ? vps.data() : nullptr;
+        in.uiVpsLen = static_cast<u32>(vps.size());
+        in.pSpsAddr = sps.data();
+        in.uiSpsLen = static_cast<u32>(sps.size());
+        in.pPpsAddr = pps.data();
+        in.uiPpsLen = static_cast<u32>(pps.size());
+        return in;
+    }
+
+    Bytes pack(MUX_IN_DATA_BUFF in)
+    {
+        EXPECT_EQ(MuxControl(MUX_Process, &in, nullptr), 0);
+        last = in;
+        return {out_.begin(), out_.begin() + in.uiOutLen};
+    }
+
+    MUX_IN_DATA_BUFF last = {};
+
+private:
+    MUX_PRM prm_ = {};
+    Bytes out_ = Bytes(0x180000);
+};
+
+const Bytes sps = makeUnit({0x67}, 40);
+const Bytes pps = makeUnit({0x68}, 12);
+
+u32 wordAt(const Bytes &bytes, size_t at)
+{
+    return bytes[at] << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
+}
+
+TEST(Packing, UnitsOfEveryBoundarySizeComeBackFromRtpAndProgramStream)
+{
+    Packer rtp(MUX_RTP);
+    Packer ps(MUX_PS);
+    Bytes rtpStream, psStream, sent;
+    u64 pts = 1000;
+    auto send = [&](Packer &packer, const MUX_IN_DATA_BUFF &in, Bytes &stream) {
+        Bytes packed = packer.pack(in);
+        stream.insert(stream.end(), packed.begin(), packed.end());
+    };
+    Bytes key = makeUnit({0x65}, 20000);
+    send(rtp, rtp.keyFrame({}, sps, pps, key, pts), rtpStream);
+    send(ps, ps.keyFrame({}, sps, pps, key, pts), psStream);
+    sent = join({sps, pps, key});
+
+    std::vector<size_t> sizes = {5, 6, 7, 8, 100, 2769, 2770, 2771, 100000};
+    for (size_t size = 1386; size <= 1396; size++)
+        sizes.push_back(size);
+    for (size_t size = 5960; size <= 5990; size++)
+        sizes.push_back(size);
+    for (size_t size : sizes) {
+        Bytes unit = makeUnit({0x41}, size);
+        pts += 40;
+        send(rtp, rtp.frame(unit, pts), rtpStream);
+        send(ps, ps.frame(unit, pts), psStream);
+        sent.insert(sent.end(), unit.begin(), unit.end());
+    }
+    test::StreamReader &reader = test::streamReader();
+    EXPECT_TRUE(joinPackets(reader.readRtp(rtpStream, VIDEO_ENC_TYPE_H264)) == sent);
+    EXPECT_TRUE(joinPackets(reader.readProgramStream(psStream)) == sent);
+}
+
+TEST(Packing, H265KeyFramesKeepTheirThreeParameterSets)
+{
+    Bytes vps = makeUnit({0x40, 1}, 30);
+    Bytes sps5 = makeUnit({0x42, 1}, 60);
+    Bytes pps5 = makeUnit({0x44, 1}, 12);
+    Bytes slice = makeUnit({0x26, 1}, 9000);
+    Bytes sent = join({vps, sps5, pps5, slice});
+    Packer rtp(MUX_RTP);
+    Packer ps(MUX_PS, 1);
+    Bytes rtpStream = rtp.pack(rtp.keyFrame(vps, sps5, pps5, slice, 1000));
+    Bytes psStream = ps.pack(ps.keyFrame(vps, sps5, pps5, slice, 1000));
+    test::StreamReader &reader = test::streamReader();
+    EXPECT_TRUE(joinPackets(reader.readRtp(rtpStream, VIDEO_ENC_TYPE_H265)) == sent);
+    EXPECT_TRUE(joinPackets(reader.readProgramStream(psStream)) == sent);
+}
+
+TEST(Packing, KeyFrameBeginsWithInformationPackets)
+{
+    Packer rtp(MUX_RTP);
+    Bytes packed = rtp.pack(rtp.keyFrame({}, sps, pps, makeUnit({0x65}, 3000), 1000));
+    // Stream information: prefix, header with extension, three descriptors.
+    EXPECT_EQ(packed[0], 0x03);
+    EXPECT_EQ(packed[2] | packed[3] << 8, 4 + 64);
+    EXPECT_EQ(packed[4], 0x90);
+    EXPECT_EQ(packed[5], 0x80 | 112);
+    EXPECT_EQ(wordAt(packed, 12), 0x55667788U);
+    EXPECT_EQ(wordAt(packed, 16), 0x0001000CU);
+    EXPECT_EQ(wordAt(packed, 20), 0x400E514AU);
+    Bytes streams(packed.begin() + 36, packed.begin() + 52);
+    EXPECT_EQ(streams, (Bytes{0x45, 10, 0x1B, 0x91, 0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF, 0x41, 18,
+                              0x51, 0x4A}));
+    // Codec information: video and audio descriptor.
+    Bytes codecs(packed.begin() + 68 + 16, packed.begin() + 68 + 48);
+    EXPECT_EQ(codecs, (Bytes{0, 1, 0,    7,    0x42, 14,   0, 0,    0x10, 0,    5,
+                             0, 2, 0xD0, 0x11, 0,    0x3F, 0, 0x1C, 0x20, 0x43, 10,
+                             0, 0, 2,    0,    0x7D, 0x03, 0, 0x3E, 0x83, 0xFF}));
+    // The slice goes in three fragments; only the last one ends the frame.
+    std::vector<std::pair<u8, u8>> fragments;
+    for (size_t at = 0; at < packed.size(); at += packed[at + 2] | packed[at + 3] << 8)
+        if ((packed[at + 16] & 0x1F) == 28)
+            fragments.emplace_back(packed[at + 17], packed[at + 5] >> 7);
+    EXPECT_EQ(fragments, (std::vector<std::pair<u8, u8>>{{0x85, 0}, {0x05, 0}, {0x45, 1}}));
+}
+
+TEST(Packing, KeyFrameOfProgramStreamBeginsWithItsMap)
+{
+    Packer ps(MUX_PS, 1);
+    Bytes packed = ps.pack(ps.keyFrame({}, sps, pps, makeUnit({0x65}, 100), 1000));
+    EXPECT_EQ(wordAt(packed, 0), 0x000001BAU);
+    EXPECT_EQ(packed[13], 0xFE);
+    EXPECT_EQ(wordAt(packed, 20), 0x000001BBU);
+    Bytes map(packed.begin() + 44, packed.end());
+    EXPECT_EQ(wordAt(map, 0), 0x000001BCU);
+    u32 length = map[4] << 8 | map[5];
+    EXPECT_EQ(map[6], 0xE0);
+    EXPECT_EQ(map[8] << 8 | map[9], 36); // basic and device descriptor
+    EXPECT_EQ((Bytes(map.begin() + 46, map.begin() + 54)),
+              (Bytes{0, 4 + 40 + 4 + 4, 0x1B, 0xE0, 0, 40, 0x42, 14}));
+    // The timing descriptor of 25 frames a second and 1280 x 720.
+    EXPECT_EQ((Bytes(map.begin() + 80, map.begin() + 92)),
+              (Bytes{0x2A, 10, 0x7F, 0xFF, 0, 0, 7, 8, 0x1F, 0xFE, 0xA0, 0x5A}));
+    // The access unit delimiter is the first packet behind the map.
+    Bytes first(map.begin() + 6 + length, map.begin() + 6 + length + 32);
+    EXPECT_EQ(wordAt(first, 0), 0x000001E0U);
+    EXPECT_EQ(first[8], 5 + 2);
+    EXPECT_EQ(first[15], 0xFC);
+    EXPECT_EQ((Bytes(first.begin() + 16, first.begin() + 24)), (Bytes{0, 0, 0, 1, 9, 0x10, 0, 0}));
+}
+
+TEST(Packing, AudioPacketsCarryCodecAndEncryption)
+{
+    struct Case {
+        u32 codec;
+        u32 isEncrypted;
+        u8 payloadType;
+    };
+    Bytes audio(160, 0x55);
+    for (Case each : {Case{AUDIO_ENC_TYPE_G711A, 0, 8}, Case{AUDIO_ENC_TYPE_G711A, 1, 8},
+                      Case{AUDIO_ENC_TYPE_G722, 0, 98}, Case{AUDIO_ENC_TYPE_AAC, 0, 104}}) {
+        Packer rtp(MUX_RTP);
+        MUX_IN_DATA_BUFF in = rtp.frame(audio, 1000);
+        in.bVideo = 0;
+        in.uiFrameType = 0;
+        in.uiAudioType = each.codec;
+        in.bEncrypt = each.isEncrypted;
+        Bytes packed = rtp.pack(in);
+        ASSERT_EQ(packed.size(), each.isEncrypted ? 28 + 160U : 16 + 160U);
+        EXPECT_EQ(packed[2] | packed[3] << 8, static_cast<int>(packed.size()));
+        EXPECT_EQ(packed[4], each.isEncrypted ? 0x90 : 0x80);
+        EXPECT_EQ(packed[5], 0x80 | each.payloadType);
+        if (each.isEncrypted) {
+            EXPECT_EQ((Bytes(packed.begin() + 16, packed.begin() + 28)),
+                      (Bytes{0x40, 0, 0, 2, 0x80, 6, 0, 1, 0x21, 0x21, 2, 1}));
+        }
+
+        in.uiOutBufSize = 160 + 27;
+        in.uiOutLen = 0;
+        EXPECT_EQ(MuxControl(MUX_Process, &in, nullptr), MUX_ERR_NO_MEM);
+        EXPECT_EQ(in.uiOutLen, 0U);
+    }
+}
+
+TEST(Packing, ClocksCountersAndRestarts)
+{
+    Bytes unit = makeUnit({0x41}, 500);
+    Packer rtp(MUX_RTP);
+    rtp.pack(rtp.frame(unit, 1000));
+    u32 start = rtp.last.uiTimeStamp;
+    rtp.pack(rtp.frame(unit, 1040));
+    EXPECT_EQ(rtp.last.uiTimeStamp - start, 3600U);
+    EXPECT_EQ(rtp.last.uiVideoCnt, 2U);
+
+    // A frame that fails leaves the clock of the next ones right.
+    MUX_IN_DATA_BUFF tooSmall = rtp.frame(unit, 1080);
+    tooSmall.uiOutBufSize = 600;
+    EXPECT_EQ(MuxControl(MUX_Process, &tooSmall, nullptr), MUX_ERR_NO_MEM);
+    rtp.pack(rtp.frame(unit, 1120));
+    EXPECT_EQ(rtp.last.uiTimeStamp - start, 3 * 3600U);
+
+    MUX_IN_DATA_BUFF wider = rtp.frame(unit, 1160);
+    wider.uiWidth = 1920;
+    rtp.pack(wider);
+    EXPECT_EQ(rtp.last.uiVideoCnt, 1U);
+
+    MUX_IN_DATA_BUFF empty = rtp.frame(unit, 1200);
+    empty.uiNaluLen[0] = 0;
+    EXPECT_EQ(MuxControl(MUX_Process, &empty, nullptr), MUX_ERR_NEED_DATA);
+}
+
+TEST(Packing, ChannelsAreBoundedAndReused)
+{
+    u32 type = MUX_PS;
+    std::vector<MUX_PRM> taken(12);
+    for (u32 i = 0; i < taken.size(); i++) {
+        ASSERT_EQ(MuxControl(MUX_GetChan, &type, &taken[i]), 0);
+        EXPECT_EQ(taken[i].chan, i);
+    }
+    MUX_PRM extra = {};
+    EXPECT_EQ(MuxControl(MUX_GetChan, &type, &extra), -1);
+    EXPECT_EQ(MuxControl(MUX_Destory, &taken[4], nullptr), 0);
+    EXPECT_EQ(MuxControl(MUX_GetChan, &type, &extra), 0);
+    EXPECT_EQ(extra.chan, 4U);
+
+    u32 badType = 3, badKind = 2, size;
+    EXPECT_EQ(MuxControl(MUX_GetChan, &badType, &extra), MUX_ERR_TYPE);
+    EXPECT_EQ(MuxControl(MUX_StreamSize, &badKind, &size), MUX_ERR_TYPE);
+    MUX_OUT_INFO info = {.chan = 0, .pBuf = nullptr, .bufSize = 0, .outLen = 0};
+    EXPECT_EQ(MuxControl(MUX_OutInfo, &info, nullptr), MUX_ERR_TYPE);
+    EXPECT_EQ(MuxControl(99, nullptr, nullptr), -1);
+}
+
+} // namespace

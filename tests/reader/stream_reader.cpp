@@ -1,0 +1,183 @@
+// The stream reader over libavformat and libavcodec.
+#include "tests/support/stream_reader.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+}
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <string>
+
+namespace {
+
+constexpr int ioBufferSize = 32768;
+constexpr u32 packHeaderCode = 0x000001BA;
+
+/** Input of libavformat from memory; `next` answers the bytes of one read. */
+template <typename Next>
+AVIOContext *makeInput(Next &next)
+{
+    auto read = [](void *state, u8 *buffer, int size) {
+        std::span<const u8> bytes = (*static_cast<Next *>(state))(static_cast<u32>(size));
+        if (bytes.empty())
+            return AVERROR_EOF;
+        memcpy(buffer, bytes.data(), bytes.size());
+        return static_cast<int>(bytes.size());
+    };
+    u8 *buffer = static_cast<u8 *>(av_malloc(ioBufferSize));
+    return avio_alloc_context(buffer, ioBufferSize, 0, &next, read, nullptr, nullptr);
+}
+
+void freeInput(AVIOContext *input)
+{
+    av_freep(&input->buffer);
+    avio_context_free(&input);
+}
+
+AVCodecID codecId(VIDEO_ENC_TYPE codec)
+{
+    return codec == VIDEO_ENC_TYPE_H265    ? AV_CODEC_ID_HEVC
+           : codec == VIDEO_ENC_TYPE_MJPEG ? AV_CODEC_ID_MJPEG
+                                           : AV_CODEC_ID_H264;
+}
+
+std::vector<test::StreamPacket> readPackets(AVFormatContext *format)
+{
+    std::vector<test::StreamPacket> packets;
+    AVPacket *packet = av_packet_alloc();
+    while (av_read_frame(format, packet) == 0) {
+        const AVStream *stream = format->streams[packet->stream_index];
+        packets.push_back({.isVideo = stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO,
+                           .streamId = static_cast<u32>(stream->id),
+                           .pts = packet->pts == AV_NOPTS_VALUE ? -1 : packet->pts,
+                           .data = {packet->data, packet->data + packet->size}});
+        av_packet_unref(packet);
+    }
+    av_packet_free(&packet);
+    return packets;
+}
+
+class AvStreamReader : public test::StreamReader {
+public:
+    std::vector<test::StreamPacket> readProgramStream(std::span<const u8> stream) override
+    {
+        std::vector<u8> copy(stream.begin(), stream.end());
+        for (size_t i = 0; i + 20 <= copy.size(); i++)
+            if ((copy[i] << 24 | copy[i + 1] << 16 | copy[i + 2] << 8 | copy[i + 3]) ==
+                static_cast<int>(packHeaderCode))
+                std::fill_n(copy.begin() + static_cast<long>(i) + 16, 4, u8{0xFF});
+
+        size_t position = 0;
+        auto next = [&](u32 size) {
+            std::span<const u8> bytes(copy.data() + position,
+                                      std::min<size_t>(size, copy.size() - position));
+            position += bytes.size();
+            return bytes;
+        };
+        AVFormatContext *format = avformat_alloc_context();
+        AVIOContext *input = format->pb = makeInput(next);
+        format->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
+        std::vector<test::StreamPacket> packets;
+        if (avformat_open_input(&format, "memory", av_find_input_format("mpeg"), nullptr) == 0) {
+            packets = readPackets(format);
+            avformat_close_input(&format);
+        }
+        freeInput(input);
+        return packets;
+    }
+
+    std::vector<test::StreamPacket> readRtp(std::span<const u8> packets,
+                                            VIDEO_ENC_TYPE codec) override
+    {
+        std::string description = "v=0\no=- 0 0 IN IP4 127.0.0.1\ns=test\nc=IN IP4 127.0.0.1\n"
+                                  "t=0 0\nm=video 5004 RTP/AVP 96\na=rtpmap:96 ";
+        description += codec == VIDEO_ENC_TYPE_H265 ? "H265/90000\n" : "H264/90000\n";
+        bool isRead = false;
+        auto nextText = [&](u32) {
+            std::span<const u8> bytes(reinterpret_cast<const u8 *>(description.data()),
+                                      isRead ? 0 : description.size());
+            isRead = true;
+            return bytes;
+        };
+        size_t position = 0;
+        auto nextPacket = [&](u32) -> std::span<const u8> {
+            while (position + 16 <= packets.size()) {
+                const u8 *prefix = packets.data() + position;
+                u32 length = prefix[2] | prefix[3] << 8;
+                position += length;
+                if ((prefix[5] & 0x7F) == 96)
+                    return {prefix + 4, length - 4};
+            }
+            return {};
+        };
+
+        AVFormatContext *format = avformat_alloc_context();
+        AVIOContext *text = format->pb = makeInput(nextText);
+        AVIOContext *input = makeInput(nextPacket);
+        input->direct = 1; // the receiver's reports go nowhere
+        format->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
+        AVDictionary *options = nullptr;
+        av_dict_set(&options, "sdp_flags", "custom_io", 0);
+        av_dict_set(&options, "reorder_queue_size", "0", 0);
+        std::vector<test::StreamPacket> read;
+        if (avformat_open_input(&format, "memory", av_find_input_format("sdp"), &options) == 0) {
+            format->pb = input;
+            read = readPackets(format);
+            avformat_close_input(&format);
+        }
+        av_dict_free(&options);
+        freeInput(text);
+        freeInput(input);
+        return read;
+    }
+
+    std::vector<test::DecodedPicture> decode(const std::vector<test::StreamPacket> &packets,
+                                             VIDEO_ENC_TYPE codec) override
+    {
+        AVCodecContext *decoder = avcodec_alloc_context3(avcodec_find_decoder(codecId(codec)));
+        decoder->thread_count = 1;
+        avcodec_open2(decoder, nullptr, nullptr);
+        AVPacket *packet = av_packet_alloc();
+        AVFrame *frame = av_frame_alloc();
+        std::vector<test::DecodedPicture> pictures;
+        auto receive = [&] {
+            while (avcodec_receive_frame(decoder, frame) == 0) {
+                test::DecodedPicture picture = {static_cast<u32>(frame->width),
+                                                static_cast<u32>(frame->height),
+                                                frame->pts,
+                                                {}};
+                for (int row = 0; row < frame->height; row++) {
+                    const u8 *line = frame->data[0] + row * frame->linesize[0];
+                    picture.luma.insert(picture.luma.end(), line, line + frame->width);
+                }
+                pictures.push_back(std::move(picture));
+            }
+        };
+        for (const test::StreamPacket &each : packets) {
+            if (!each.isVideo)
+                continue;
+            av_new_packet(packet, static_cast<int>(each.data.size()));
+            memcpy(packet->data, each.data.data(), each.data.size());
+            packet->pts = each.pts;
+            avcodec_send_packet(decoder, packet);
+            av_packet_unref(packet);
+            receive();
+        }
+        avcodec_send_packet(decoder, nullptr);
+        receive();
+        av_frame_free(&frame);
+        av_packet_free(&packet);
+        avcodec_free_context(&decoder);
+        return pictures;
+    }
+};
+
+} // namespace
+
+extern "C" test::StreamReader *makeStreamReader()
+{
+    return new AvStreamReader;
+}

@@ -1,0 +1,46 @@
+// Reads packed streams back with libavformat, which knows nothing of this library.
+#pragma once
+
+#include <span>
+#include <vector>
+
+#include "dsp/codec.h"
+#include "dsp/types.h"
+
+namespace test {
+
+struct StreamPacket {
+    bool isVideo;
+    u32 streamId; // of a program stream, such as 0xE0
+    i64 pts;      // 90 kHz, or -1
+    std::vector<u8> data;
+};
+
+struct DecodedPicture {
+    u32 width;
+    u32 height;
+    i64 pts;
+    std::vector<u8> luma; // rows without padding
+};
+
+class StreamReader {
+public:
+    virtual ~StreamReader() = default;
+
+    /** Overwrites the frame number in each pack header, which others take for a start code. */
+    virtual std::vector<StreamPacket> readProgramStream(std::span<const u8> stream) = 0;
+
+    /** Video packets as the pools hold them, each behind its 4-byte prefix. */
+    virtual std::vector<StreamPacket> readRtp(std::span<const u8> packets,
+                                              VIDEO_ENC_TYPE codec) = 0;
+
+    virtual std::vector<DecodedPicture> decode(const std::vector<StreamPacket> &packets,
+                                               VIDEO_ENC_TYPE codec) = 0;
+};
+
+StreamReader &streamReader();
+
+/** All payload bytes of the video packets, or of the others. */
+std::vector<u8> joinPackets(const std::vector<StreamPacket> &packets, bool isVideo = true);
+
+} // namespace test
