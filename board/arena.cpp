@@ -3,6 +3,7 @@
 #include "board/arena.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdio>
 #include <cstdlib>
@@ -98,6 +99,23 @@ void giveMemory(u32 phyAddr)
 void clearMemory(u32 phyAddr)
 {
     mapFreshPages(phyAddr, roundToPages(memorySize(phyAddr)));
+}
+
+int shareMemory(u32 phyAddr, u32 size)
+{
+    u8 *bytes = memoryAt(phyAddr, size);
+    if (!bytes || phyAddr % pageSize != 0)
+        return -1;
+    int file = memfd_create("board", MFD_CLOEXEC);
+    if (file < 0 || ftruncate(file, roundToPages(size)) != 0 ||
+        write(file, bytes, size) != ssize_t(size) ||
+        mmap(bytes, roundToPages(size), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_FIXED, file, 0) !=
+            bytes) {
+        perror("board: memory file");
+        close(file);
+        return -1;
+    }
+    return file;
 }
 
 u32 memorySize(u32 phyAddr)

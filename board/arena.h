@@ -13,6 +13,9 @@ void giveMemory(u32 phyAddr);
 /** Clears live memory without touching its pages. */
 void clearMemory(u32 phyAddr);
 
+/** Lays a memory file over live memory, which keeps its content; the descriptor, or -1. */
+int shareMemory(u32 phyAddr, u32 size);
+
 /** The size of the live memory that starts at this address, 0 when none does. */
 u32 memorySize(u32 phyAddr);
 

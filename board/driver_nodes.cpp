@@ -17,10 +17,13 @@ namespace {
 constexpr u32 frequencyWrite = 0x40044E01;
 constexpr u32 cutWrite = 0x40044901;
 constexpr u32 usbPower = 0x40084D05;
+constexpr u32 bridgeWrite = 0x40044C00;
 
 struct State {
     std::mutex lock;
-    std::map<std::string, u32> written; // by node and request
+    std::map<std::string, u32> written = {
+        {nodeRequest("/dev/lcd_control", bridgeWrite), 1}, // awake
+    };
     std::atomic<u32> powerCycles = 0;
     std::atomic<bool> isUsbPowered = true;
     std::atomic<u8> motionPin = 0;
@@ -82,8 +85,9 @@ constexpr Request requests[] = {
      }},
     {"/dev/DDM/reset", 0x40085201, nullptr},
     {"/dev/DDM/reset", 0x80085200, nullptr},
-    {"/dev/DDM/sound", 0x401C5308, nullptr}, // amplifier on
-    {"/dev/DDM/sound", 0x401C5307, nullptr}, // amplifier off
+    {"/dev/DDM/sound", 0x401C5308, nullptr},    // amplifier on
+    {"/dev/DDM/sound", 0x401C5307, nullptr},    // amplifier off
+    {"/dev/lcd_control", bridgeWrite, nullptr}, // display bridge: asleep 0, awake 1
 };
 
 class DriverNode : public DeviceNode {

@@ -3,6 +3,8 @@
 #include <errno.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/fb.h>
+#include <sys/mman.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
@@ -12,8 +14,11 @@
 #include <fstream>
 #include <sstream>
 
+#include "board/blocks.h"
 #include "board/control.h"
+#include "board/framebuffer.h"
 #include "board/log_service.h"
+#include "board/memory.h"
 #include "board/nodes.h"
 
 extern "C" {
@@ -82,6 +87,22 @@ TEST(BoardDevice, TheRootGoesWithItsProcessOnly)
     std::string root = board::machinePath("/var/");
     EXPECT_EXIT(exit(0), testing::ExitedWithCode(0), "");
     EXPECT_TRUE(std::filesystem::exists(root));
+}
+
+TEST(BoardDevice, ANamedRootKeepsWhatItHolds)
+{
+    char named[] = "/tmp/board-test-XXXXXX";
+    ASSERT_TRUE(mkdtemp(named));
+    std::filesystem::create_directories(std::string(named) + "/proc/sensor");
+    std::ofstream(std::string(named) + "/proc/sensor/info") << "os02h10";
+    EXPECT_EXIT(
+        {
+            setenv("BOARD_ROOT", named, 1);
+            exit(contentOf(board::machinePath("/proc/sensor/info")) == "os02h10" ? 0 : 1);
+        },
+        testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(std::filesystem::exists(std::string(named) + "/home/config/dspdata"));
+    std::filesystem::remove_all(named);
 }
 
 TEST(BoardDevice, DriverNodesKeepAndAnswerRequests)
@@ -156,6 +177,32 @@ TEST(BoardDevice, RecordsOfTheBoardDriver)
     EXPECT_EQ(factory.values[43], 1'999'972'690U); // -0.02731 m to the side
     EXPECT_EQ(factory.values[61], 1'960'400'000U); // its fourth value in the right projection
     __wrap_close(fd);
+}
+
+TEST(BoardDevice, FramebufferShowsTheRegisteredMemory)
+{
+    constexpr u32 size = 5000;
+    EXPECT_EQ(__wrap_open("/dev/fb0", O_RDWR), -1);
+    u32 phyAddr = 0;
+    void *address = nullptr;
+    ASSERT_EQ(hd_common_mem_alloc("fb", &phyAddr, &address, size, 0), 0);
+    auto *memory = static_cast<u8 *>(address);
+    memory[4999] = 7;
+    EXPECT_FALSE(board::registerFramebuffer(phyAddr, size + 1));
+    ASSERT_TRUE(board::registerFramebuffer(phyAddr, size));
+
+    int fd = __wrap_open("/dev/fb0", O_RDWR);
+    fb_fix_screeninfo info;
+    ASSERT_EQ(__wrap_ioctl(fd, FBIOGET_FSCREENINFO, &info), 0);
+    ASSERT_EQ(info.smem_len, size);
+    auto *screen =
+        static_cast<u8 *>(mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0));
+    __wrap_close(fd);
+    EXPECT_EQ(screen[4999], 7);
+    memory[0] = 1;
+    EXPECT_EQ(screen[0], 1);
+    screen[1] = 2;
+    EXPECT_EQ(board::memoryAt(phyAddr, size)[1], 2);
 }
 
 TEST(BoardDevice, ShellCommandsRunOnlyOnTheRoot)

@@ -160,6 +160,20 @@ TEST(BoardPicture, ConvertsColoursBothWays)
     EXPECT_NEAR(back.chroma(1, 0), 240, 2);
 }
 
+TEST(BoardPicture, CurveChangesEveryLumaByteInPlace)
+{
+    TestPicture picture(8, 4, 0);
+    u32 phyAddr = board::blockPhyAddr(board::makeBlock(256));
+    u8 *curve = board::memoryAt(phyAddr, 256);
+    for (u32 i = 0; i < 256; i++)
+        curve[i] = 255 - i;
+    SOC_GFX_CURVE::Plane luma = {picture.phyAddr, 8, 8, 4};
+    SOC_GFX_CURVE record = {SOC_GFX_CURVE_COMMAND, 2, luma, luma, {1, 13}, phyAddr};
+    ASSERT_EQ(vendor_gfx_grph_trigger(&record), 0);
+    EXPECT_EQ(picture.luma(7, 3), 255U - 31);
+    EXPECT_EQ(picture.chroma(0, 0), 33U);
+}
+
 TEST(BoardPicture, FrameRecordsAreReadAsTheirCallersFillThem)
 {
     SOC_VIDEO_FRAME made = {};
