@@ -240,98 +240,27 @@ void VI_ISP_SetImgPrm(u32 chan)
     SAL_msleep(10);
 }
 
-// --- Creation ----------------------------------------------------------------------------------
-
-void logVersion()
+/** Exposure and white balance of the SoC's own processor; it takes them or not. */
+void setPlatformExposure(const VI_CHN_ATTR &attr, u32 mode)
 {
-    ISP_VERSION version = {};
-    ISP_GetVersion(&version);
-    LOG_WARN("\n ** The following is the ISP version information :"
-             "\n ** Main Version     : %d"
-             "\n ** Sub Version      : %d"
-             "\n ** Revision Version : %d"
-             "\n ** MK Data          : %s"
-             "\n ** Svn Version      : %d"
-             "\n *************************************************",
-             version.main, version.sub, version.revision, version.date, version.build);
-}
-
-/** Gives the library a working buffer and the channels' sizes, then creates its one instance. */
-i32 createInstance(const VI_ISP_LIST &list, void **handle)
-{
-    ISP_CREATE_ATTR &first = g_stViIspCtrl.chn[list.chn[0].chan].create;
-    if (i32 status = ISP_PreInit(0, first.sensorId)) {
-        LOG_ERROR("ISP_PreInit failed");
-        return status;
+    SOC_ISP_CFG_FILE noFile = {};
+    vendor_isp_set_ae(SOC_AE_CFG_FILE, &noFile);
+    vendor_isp_set_awb(SOC_AWB_CFG_FILE, &noFile);
+    if (mode == VI_MODE_INFRARED) {
+        SOC_ISP_VALUE awbMode = {attr.chan, 10};
+        vendor_isp_set_awb(SOC_AWB_MODE, &awbMode);
     }
-    ISP_CREATE_PARAM create = {&first, 0};
-    if (i32 status = ISP_GetMemSize(&create)) {
-        LOG_ERROR("ISP_GetMemSize failed");
-        return status;
-    }
-    if (!first.buffer) {
-        LOG_INFO("isp bufsize %d", first.bufferSize);
-        first.buffer = VI_ISP_MemAlloc(first.bufferSize);
-        if (!first.buffer) {
-            LOG_ERROR("ISP_Alloc_Buffer failed");
-            return -1;
-        }
-    }
-    memset(first.buffer, 0, first.bufferSize);
-
-    for (u32 position = 0; position < list.count; position++) {
-        const VI_CHN_ATTR &attr = list.chn[position];
-        ISP_LVDS_ATTR &lvds = g_stViIspCtrl.chn[attr.chan].lvds;
-        lvds = {position, attr.width, attr.height, attr.wdrMode, attr.fps * 256};
-        u8 scratch[ISP_LVDS_SCRATCH_SIZE];
-        if (i32 status = ISP_GetLVDSAttr(position, &lvds, scratch)) {
-            LOG_ERROR("ISP_GetLVDSAttr failed status %x", status);
-            return -1;
-        }
-    }
-    if (i32 status = ISP_Create(&create, handle)) {
-        LOG_ERROR("ISP_Create failed status %x", status);
-        return -1;
-    }
-    return 0;
-}
-
-/** The SoC's own image processor takes a tuning file and a few fixed settings. */
-i32 configurePlatformIsp(const VI_CHN_ATTR &attr)
-{
-    u32 chan = attr.chan;
-    SOC_ISP_CFG_FILE file = {chan, {}};
-    u32 length;
-    VI_COMMON_GetAbility(chan, VI_ISP_LINEAR_LOCAL_DIR, file.path, &length);
-    LOG_WARN("isp cfg path %s", file.path);
-    vendor_isp_set_iq(SOC_IQ_CFG_FILE, &file);
-
-    u32 mode = dsp::viAbility(chan, VI_MODE_TYPE);
-    if (mode == VI_MODE_FIVE_MEGAPIXEL) {
-        SOC_ISP_VALUE iqMode = {chan, 0};
-        if (vendor_isp_set_iq(SOC_IQ_MODE, &iqMode) != 0) {
-            LOG_ERROR("vendor_isp_set_iq failed");
-            return -1;
-        }
-    } else if (mode == VI_MODE_VISIBLE || mode == VI_MODE_INFRARED) {
-        SOC_ISP_CFG_FILE noFile = {};
-        vendor_isp_set_ae(SOC_AE_CFG_FILE, &noFile);
-        vendor_isp_set_awb(SOC_AWB_CFG_FILE, &noFile);
-        if (mode == VI_MODE_INFRARED) {
-            SOC_ISP_VALUE awbMode = {chan, 10};
-            vendor_isp_set_awb(SOC_AWB_MODE, &awbMode);
-        }
-        SOC_ISP_VALUE aeMode = {chan, 0};
-        vendor_isp_set_ae(SOC_AE_MODE, &aeMode);
-        SOC_ISP_VALUE frequency = {chan, attr.fps == 30};
-        vendor_isp_set_ae(SOC_AE_FREQUENCY, &frequency);
-        SOC_ISP_EXPOSURE exposure = {chan, 10000, 0};
-        vendor_isp_set_ae(SOC_AE_LONGEST_EXPOSURE, &exposure);
-    }
-    return 0;
+    SOC_ISP_VALUE aeMode = {attr.chan, 0};
+    vendor_isp_set_ae(SOC_AE_MODE, &aeMode);
+    SOC_ISP_VALUE frequency = {attr.chan, attr.fps == 30};
+    vendor_isp_set_ae(SOC_AE_FREQUENCY, &frequency);
+    SOC_ISP_EXPOSURE exposure = {attr.chan, 10000, 0};
+    vendor_isp_set_ae(SOC_AE_LONGEST_EXPOSURE, &exposure);
 }
 
 } // namespace
+
+// --- Creation ----------------------------------------------------------------------------------
 
 i32 VI_ISP_Init()
 {
@@ -375,11 +304,53 @@ i32 VI_ISP_PrivateCreate(const VI_ISP_LIST *list)
     }
 
     LOG_INFO("isp init begin");
-    logVersion();
+    ISP_VERSION version = {};
+    ISP_GetVersion(&version);
+    LOG_WARN("\n ** The following is the ISP version information :"
+             "\n ** Main Version     : %d"
+             "\n ** Sub Version      : %d"
+             "\n ** Revision Version : %d"
+             "\n ** MK Data          : %s"
+             "\n ** Svn Version      : %d"
+             "\n *************************************************",
+             version.main, version.sub, version.revision, version.date, version.build);
     SAL_msleep(100);
-    void *handle = nullptr;
-    if (i32 status = createInstance(*list, &handle))
+
+    // One instance serves all channels; it is asked for with the first one's attributes.
+    ISP_CREATE_ATTR &first = g_stViIspCtrl.chn[list->chn[0].chan].create;
+    ISP_CREATE_PARAM create = {&first, 0};
+    if (i32 status = ISP_PreInit(0, first.sensorId)) {
+        LOG_ERROR("ISP_PreInit failed");
         return status;
+    }
+    if (i32 status = ISP_GetMemSize(&create)) {
+        LOG_ERROR("ISP_GetMemSize failed");
+        return status;
+    }
+    if (!first.buffer) {
+        LOG_INFO("isp bufsize %d", first.bufferSize);
+        first.buffer = VI_ISP_MemAlloc(first.bufferSize);
+        if (!first.buffer) {
+            LOG_ERROR("ISP_Alloc_Buffer failed");
+            return -1;
+        }
+    }
+    memset(first.buffer, 0, first.bufferSize);
+    for (u32 position = 0; position < list->count; position++) {
+        const VI_CHN_ATTR &attr = list->chn[position];
+        ISP_LVDS_ATTR &lvds = g_stViIspCtrl.chn[attr.chan].lvds;
+        lvds = {position, attr.width, attr.height, attr.wdrMode, attr.fps * 256};
+        u8 scratch[ISP_LVDS_SCRATCH_SIZE];
+        if (i32 status = ISP_GetLVDSAttr(position, &lvds, scratch)) {
+            LOG_ERROR("ISP_GetLVDSAttr failed status %x", status);
+            return -1;
+        }
+    }
+    void *handle = nullptr;
+    if (i32 status = ISP_Create(&create, &handle)) {
+        LOG_ERROR("ISP_Create failed status %x", status);
+        return -1;
+    }
     g_stViIspCtrl.chanNum += list->count;
     LOG_INFO("Isp init ok !");
 
@@ -404,9 +375,22 @@ i32 VI_ISP_PlatformCreate(const VI_ISP_LIST *list)
     }
     for (u32 position = 0; position < list->count; position++) {
         const VI_CHN_ATTR &attr = list->chn[position];
-        g_stViIspCtrl.chn[attr.chan].attr = attr;
-        if (configurePlatformIsp(attr) != 0)
+        u32 chan = attr.chan;
+        g_stViIspCtrl.chn[chan].attr = attr;
+        SOC_ISP_CFG_FILE file = {chan, {}};
+        u32 length;
+        VI_COMMON_GetAbility(chan, VI_ISP_LINEAR_LOCAL_DIR, file.path, &length);
+        LOG_WARN("isp cfg path %s", file.path);
+        vendor_isp_set_iq(SOC_IQ_CFG_FILE, &file);
+
+        u32 mode = dsp::viAbility(chan, VI_MODE_TYPE);
+        if (mode == VI_MODE_VISIBLE || mode == VI_MODE_INFRARED)
+            setPlatformExposure(attr, mode);
+        SOC_ISP_VALUE iqMode = {chan, 0};
+        if (mode == VI_MODE_FIVE_MEGAPIXEL && vendor_isp_set_iq(SOC_IQ_MODE, &iqMode) != 0) {
+            LOG_ERROR("vendor_isp_set_iq failed");
             return -1;
+        }
     }
     g_stViIspCtrl.isPlatformCreated = 1;
     g_stViIspCtrl.chanNum += list->count;

@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include <array>
+#include <string>
 #include <vector>
 
 #include "board/control.h"
@@ -87,6 +87,16 @@ TEST_F(PrivateIsp, GetsEachChannelsWholeSetInOrder)
         {1, 192, 0},
     };
     EXPECT_EQ(writtenKeys(), expected);
+
+    const std::string installed = "ln -s /home/config/isp/imx307_nt/isp_imx307_";
+    const std::string read = " /home/config/7v_isp_config/isp_imx307_";
+    const std::vector<std::string> links = {
+        installed + "linear_0.cfg" + read + "linear_0.cfg",
+        installed + "wdr_0.cfg" + read + "wdr_0.cfg",
+        installed + "0_HG.cfg" + read + "0_HG.cfg",
+        installed + "linear_1.cfg" + read + "linear_1.cfg",
+    };
+    EXPECT_EQ(board::shellCommands(), links);
 
     // A second creation is no error and changes nothing.
     create();
