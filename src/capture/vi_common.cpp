@@ -64,6 +64,9 @@ struct AbilityDefault {
     u32 values[VI_CHN_MAX];
 };
 constexpr AbilityDefault abilityDefaults[] = {
+    {VI_SENSOR_ID, {VI_SENSOR_OS02K10, VI_SENSOR_OS02K10, VI_SENSOR_OS02K10}},
+    {VI_IS_MASTER, {1, 1, 1}},
+    {VI_IS_SUPPORT_SHDR, {1, 0, 0}},
     {VI_MAX_WIDTH, {1920, 1920, 1920}},
     {VI_MAX_HEIGHT, {1080, 1080, 1080}},
     {VI_MODE_TYPE, {VI_MODE_VISIBLE, VI_MODE_INFRARED, VI_MODE_INFRARED}},
@@ -78,39 +81,36 @@ constexpr AbilityDefault abilityDefaults[] = {
     {VI_IS_SUPPORT_SMART_IR, {0, 0, 0}},
 };
 
-/** The sensors of a board. The third channel of the store has no sensor of its own anywhere. */
+/** The two sensors of a board; only the visible one can have SHDR. */
 struct Sensors {
-    u32 id[VI_CHN_MAX];
-    u32 isMaster[VI_CHN_MAX];
-    u32 hasShdr[VI_CHN_MAX];
+    u32 visible;
+    u32 infrared;
+    u32 isMaster;
+    u32 hasShdr;
 };
-constexpr u32 os02k10 = VI_SENSOR_OS02K10;
-constexpr Sensors os02k10Pair = {{os02k10, os02k10, os02k10}, {1, 1, 1}, {1, 0, 0}};
-constexpr Sensors os02d10Pair = {
-    {VI_SENSOR_OS02D10, VI_SENSOR_OS02D10, os02k10}, {1, 1, 1}, {0, 0, 0}};
-constexpr Sensors os02h10Pair = {
-    {VI_SENSOR_OS02H10, VI_SENSOR_OS02H10, os02k10}, {1, 1, 1}, {1, 0, 0}};
-constexpr Sensors os02h10AndOs02k10 = {{VI_SENSOR_OS02H10, os02k10, os02k10}, {1, 1, 1}, {1, 0, 0}};
-constexpr Sensors imx307Slaves = {
-    {VI_SENSOR_IMX307, VI_SENSOR_IMX307, os02k10}, {0, 0, 1}, {1, 0, 0}};
+constexpr Sensors os02k10Pair = {VI_SENSOR_OS02K10, VI_SENSOR_OS02K10, 1, 1};
+constexpr Sensors os02d10Pair = {VI_SENSOR_OS02D10, VI_SENSOR_OS02D10, 1, 0};
+constexpr Sensors os02h10Pair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02H10, 1, 1};
+constexpr Sensors mixedPair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02K10, 1, 1};
+constexpr Sensors imx307Slaves = {VI_SENSOR_IMX307, VI_SENSOR_IMX307, 0, 1};
 
 struct BoardSensors {
     BoardSet boards;
-    const Sensors &sensors;
+    Sensors sensors;
 };
 constexpr BoardSensors boardSensors[] = {
     {{101, 102, 103, 104}, os02d10Pair},
     {{40, 106, 118, 119, 130}, imx307Slaves},
     {{100, 120, 121, 122, 125, 126, 128, 129, 131}, os02h10Pair},
-    {{124}, os02h10AndOs02k10},
+    {{124}, mixedPair},
 };
 
-constexpr u32 twoSensorBoard = 108; // built with either pair; the sensor driver knows which
-constexpr u32 infraredOnlyBoard = 124;
+constexpr u32 twoSensorBoard = 108;     // built with either pair; the sensor driver knows which
+constexpr u32 infraredLightBoard = 124; // has no white light, also not for the visible camera
 constexpr u32 usbCameraBoard = 40;
 constexpr BoardSet fusionBoards = {40, 100, 108, 119, 120, 125, 129, 130, 131};
 
-const Sensors &sensorsOf(u32 boardType)
+Sensors sensorsOf(u32 boardType)
 {
     if (boardType == twoSensorBoard)
         return VI_COMMON_GetSensorType() == 1 ? os02h10Pair : imx307Slaves;
@@ -175,14 +175,16 @@ void setNumber(u32 chan, VI_ABILITY id, u32 value)
 
 void setBoardAbilities(u32 boardType)
 {
-    const Sensors &sensors = sensorsOf(boardType);
-    for (u32 chan = 0; chan < VI_CHN_MAX; chan++) {
-        for (const AbilityDefault &ability : abilityDefaults)
+    for (const AbilityDefault &ability : abilityDefaults)
+        for (u32 chan = 0; chan < VI_CHN_MAX; chan++)
             setNumber(chan, ability.id, ability.values[chan]);
-        setNumber(chan, VI_SENSOR_ID, sensors.id[chan]);
-        setNumber(chan, VI_IS_MASTER, sensors.isMaster[chan]);
-        setNumber(chan, VI_IS_SUPPORT_SHDR, sensors.hasShdr[chan]);
-    }
+
+    Sensors sensors = sensorsOf(boardType);
+    setNumber(0, VI_SENSOR_ID, sensors.visible);
+    setNumber(1, VI_SENSOR_ID, sensors.infrared);
+    setNumber(0, VI_IS_MASTER, sensors.isMaster);
+    setNumber(1, VI_IS_MASTER, sensors.isMaster);
+    setNumber(0, VI_IS_SUPPORT_SHDR, sensors.hasShdr);
     if (boardType == usbCameraBoard)
         setNumber(2, VI_MODE_TYPE, VI_MODE_USB_CAMERA);
     if (fusionBoards.contains(boardType))
@@ -201,7 +203,7 @@ i32 VI_COMMON_FsinInit(u32 boardType)
         u32 sensor = dsp::viAbility(chan, VI_SENSOR_ID);
         bool canSync = sensor == VI_SENSOR_IMX307 || sensor == VI_SENSOR_OS02H10;
         bool isInfrared = dsp::viAbility(chan, VI_MODE_TYPE) == VI_MODE_INFRARED ||
-                          boardType == infraredOnlyBoard;
+                          boardType == infraredLightBoard;
         bool isSynced = hasLight && canSync && isInfrared;
         setNumber(chan, VI_IS_SUPPORT_FSIN, isSynced);
         if (!isSynced)
