@@ -125,8 +125,11 @@ bool takeNewestFrame(u32 camera, SOC_VIDEO_FRAME &frame)
     Frame newest;
     {
         std::lock_guard guard(cameras.lock);
-        newest = cameras.camera[camera].frameAt(hd_gettime_us());
-        view.isInfrared = cameras.camera[camera].isInfrared;
+        const Camera &taken = cameras.camera[camera];
+        if (!taken.givesFrames())
+            return false;
+        newest = taken.frameAt(hd_gettime_us());
+        view.isInfrared = taken.isInfrared;
     }
     auto picture = makeFrame(frame, {.width = sensorWidth,
                                      .height = sensorHeight,

@@ -27,8 +27,10 @@ u64 frameNumber(u32 camera);
 bool waitForFrame(u32 camera, u64 seen, u32 milliseconds);
 
 /**
- * The newest frame, painted into a new block that the caller drops; false when memory is full.
- * Frame count and time are the same for everybody who takes this frame.
+ * The newest frame, painted into a new block that the caller drops; false while no frames come, and
+ * when memory is full. Frame count and time are the same for everybody who takes this frame.
+ *
+ *     if (waitForFrame(camera, last.frameCount, milliseconds) && takeNewestFrame(camera, frame))
  */
 bool takeNewestFrame(u32 camera, SOC_VIDEO_FRAME &frame);
 

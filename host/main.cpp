@@ -4,11 +4,13 @@
 //     host [seconds]
 //
 // It speaks on standard error; standard output is the library's console.
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 
+#include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
 #include "streams.h"
@@ -31,6 +33,20 @@ void printBoard(const DSP_INIT_PARA &para)
     for (u32 i = 0; i < para.dispDevCnt; i++)
         fprintf(stderr, "display %u: %u x %u\n", i, para.dispDevPrm[i].width,
                 para.dispDevPrm[i].height);
+}
+
+/** Starts the visible and the infrared camera. */
+void startCameras(u32 count)
+{
+    for (u32 chan = 0; chan < count; chan++)
+        if (SendCmdToDsp(HOST_CMD_CAPT_START, chan, 0, nullptr) != 0)
+            fprintf(stderr, "camera %u does not start\n", chan);
+    // The image processor comes with the last camera: only now does it know the light.
+    for (u32 chan = 0; chan < count; chan++) {
+        CAPT_ISP_KEY_PRM isDay = {CAPT_ISP_KEY_IS_DAY, 0};
+        if (SendCmdToDsp(HOST_CMD_GET_ISP_PARAM, chan, 0, &isDay) == 0)
+            fprintf(stderr, "camera %u runs, it is %s\n", chan, isDay.value ? "day" : "night");
+    }
 }
 
 } // namespace
@@ -58,6 +74,7 @@ int main(int argc, char **argv)
     }
     printBoard(*para);
     streams.printRings();
+    startCameras(std::min(para->uiViChn, 2U)); // a third one is the USB camera
 
     timespec pause = {0, 100'000'000};
     while (time(nullptr) < end && sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {

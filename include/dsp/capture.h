@@ -69,8 +69,11 @@ struct CAPT_LIGHT_PRM {
 };
 static_assert(sizeof(CAPT_LIGHT_PRM) == 8);
 
+/** One setting of a camera's ISP; the ISP's tuning guide lists the keys. */
 struct CAPT_ISP_KEY_PRM {
     u32 key;
     i32 value;
 };
 static_assert(sizeof(CAPT_ISP_KEY_PRM) == 8);
+
+constexpr u32 CAPT_ISP_KEY_IS_DAY = 45; // read: 1 day, 0 night

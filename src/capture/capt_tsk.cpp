@@ -49,11 +49,15 @@ bool isUsable(const CAPT_CHAN_HANDLE *handle, const void *record,
     return false;
 }
 
+CAPT_OBJ_PRM *Capt_tskGetChnPrm(const CAPT_CHAN_HANDLE *handle)
+{
+    return findObject(System_commonGetModChn(handle->module));
+}
+
 /** The driver's channel behind a handle. */
 u32 channelOf(const CAPT_CHAN_HANDLE *handle)
 {
-    const CAPT_OBJ_PRM *obj = findObject(System_commonGetModChn(handle->module));
-    return obj ? System_commonGetModChn(obj->taskId) : CAPT_DRV_CHN_MAX;
+    return System_commonGetModChn(Capt_tskGetChnPrm(handle)->taskId);
 }
 
 } // namespace
