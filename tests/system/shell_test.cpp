@@ -100,6 +100,8 @@ TEST(Shell, RunsCommandsOfTheClientProgram)
         EXPECT_EQ(client.receive(), "") << "closed without a reply";
     });
     EXPECT_NE(console.find("|       0|       0|        108|"), std::string::npos) << console;
+    EXPECT_NE(console.find("[BoardTypeParse_ViMirror]"), std::string::npos);
+    EXPECT_EQ(console.find("[BoardTypeParse_TwoRes]"), std::string::npos);
 
     ASSERT_EQ(System_ProcDspTsk(), 0) << "the same server goes on";
     Client other;
