@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <fstream>
-#include <iterator>
 #include <string>
 
 #include "board/control.h"
@@ -17,8 +16,11 @@ const char *const path = "/home/config/dspdata/test.bin";
 
 std::string content()
 {
-    std::ifstream file(board::machinePath(path), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    std::ifstream file(board::machinePath(path), std::ios::binary | std::ios::ate);
+    std::string text(file.tellg(), '\0');
+    file.seekg(0);
+    file.read(text.data(), text.size());
+    return text;
 }
 
 std::string pattern(u32 length, u32 seed)
