@@ -48,14 +48,14 @@ constexpr dsp::CommandRow commands[] = {
     {0x80090202, dsp::refuse},
 };
 
-constexpr dsp::BoardSet boardsWithoutSensor = {107, 123, 127};
+constexpr dsp::BoardSet boardsWithoutCamera = {107, 123, 127};
 
 } // namespace
 
 i32 CmdProc_vdaCmdProc(u32 cmd, u32 chan, void *param)
 {
     LOG_INFO("VDA Chn %d Cmd %x !!!", chan, cmd);
-    if (boardsWithoutSensor.contains(SystemPrm_getDevBoardType())) {
+    if (boardsWithoutCamera.contains(SystemPrm_getDevBoardType())) {
         LOG_ERROR("sensor num is 0!");
         return -1;
     }

@@ -1,35 +1,35 @@
 // The histories of host commands and events. Repetitions in a row share one entry.
 #include "system/history.h"
 
+#include <atomic>
 #include <mutex>
 
 #include "platform/clock.h"
 #include "platform/heap.h"
-#include "system/control.h"
 
 namespace {
 
-/** The history, created with its first entry; NULL when there is no memory. */
-template <typename Entry>
-APP_HISTORY<Entry> *openHistory(std::atomic<APP_HISTORY<Entry> *> SYSTEM_CTRL::*slot)
+// Created with the first entry.
+std::atomic<APP_HOST_CMD_INFO *> hostCmds;
+std::atomic<APP_CB_FUNC_INFO *> cbFuncs;
+
+/** NULL when there is no memory. */
+template <typename History>
+History *openHistory(std::atomic<History *> &slot)
 {
-    SYSTEM_CTRL *control = dsp::systemControl();
-    if (!control)
-        return nullptr;
-    std::atomic<APP_HISTORY<Entry> *> &known = control->*slot;
-    if (!known) {
-        static std::mutex creation;
-        std::lock_guard guard(creation);
-        if (!known) {
-            auto *history = dsp::allocRecord<APP_HISTORY<Entry>>("System");
-            if (history && SAL_mutexCreate(SAL_MUTEX_NORMAL, &history->lock) != 0) {
-                SAL_allocMemFree(history);
-                return nullptr;
-            }
-            known = history;
+    if (slot)
+        return slot;
+    static std::mutex creation;
+    std::lock_guard guard(creation);
+    if (!slot) {
+        auto *history = dsp::allocRecord<History>("System");
+        if (history && SAL_mutexCreate(SAL_MUTEX_NORMAL, &history->lock) != 0) {
+            SAL_allocMemFree(history);
+            history = nullptr;
         }
+        slot = history;
     }
-    return known;
+    return slot;
 }
 
 template <typename Entry>
@@ -68,7 +68,7 @@ Entry *findNewest(APP_HISTORY<Entry> &history, IsWaiting isWaiting)
 
 void SystemPrm_saveAppHostCmd(u32 cmd, u32 chan, u32 result)
 {
-    APP_HOST_CMD_INFO *history = openHistory(&SYSTEM_CTRL::hostCmds);
+    APP_HOST_CMD_INFO *history = openHistory(hostCmds);
     if (!history)
         return;
     dsp::MutexGuard guard(history->lock);
@@ -97,7 +97,7 @@ void SystemPrm_saveAppHostCmd(u32 cmd, u32 chan, u32 result)
 
 void SystemPrm_saveAppcbFunStatus(const DSP_CB_INFO *info, u32 status)
 {
-    APP_CB_FUNC_INFO *history = openHistory(&SYSTEM_CTRL::cbFuncs);
+    APP_CB_FUNC_INFO *history = openHistory(cbFuncs);
     if (!history)
         return;
     dsp::MutexGuard guard(history->lock);
@@ -124,12 +124,10 @@ void SystemPrm_saveAppcbFunStatus(const DSP_CB_INFO *info, u32 status)
 
 APP_HOST_CMD_INFO *SystemPrm_getAppHostCmd()
 {
-    SYSTEM_CTRL *control = dsp::systemControl();
-    return control ? control->hostCmds.load() : nullptr;
+    return hostCmds;
 }
 
 APP_CB_FUNC_INFO *SystemPrm_getAppCbFunc()
 {
-    SYSTEM_CTRL *control = dsp::systemControl();
-    return control ? control->cbFuncs.load() : nullptr;
+    return cbFuncs;
 }

@@ -8,7 +8,7 @@
 #include "platform/log.h"
 #include "system/board_set.h"
 #include "system/callback.h"
-#include "system/control.h"
+#include "system/stream_pools.h"
 
 LOG_SOURCE("DSP_VENC", "system_prm");
 
@@ -62,18 +62,9 @@ i32 SystemPrm_initDspPara(DSP_INIT_PARA **ppDspInitPara, DSP_DATA_CALLBACK callb
     resetLibraryWords(*g_pDspInitPara);
     g_pDataCallBackFunc = callback;
 
-    SYSTEM_CTRL *control = dsp::systemControl();
-    if (!control) {
-        LOG_ERROR("no memory for the control block");
+    if (!dsp::createPoolLocks()) {
+        LOG_ERROR("no memory for the pool locks");
         return -1;
-    }
-    for (auto &streamLocks : control->poolLocks) {
-        for (SAL_MUTEX *&lock : streamLocks) {
-            if (!lock && SAL_mutexCreate(SAL_MUTEX_NORMAL, &lock) != 0) {
-                LOG_ERROR("no memory for the pool locks");
-                return -1;
-            }
-        }
     }
     return 0;
 }

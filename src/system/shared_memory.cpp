@@ -7,8 +7,8 @@
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
-#include "system/control.h"
 #include "system/init_para.h"
+#include "system/stream_pools.h"
 
 LOG_SOURCE("DSP", "sys_hostcmd");
 
@@ -146,7 +146,7 @@ void dsp::closeSharedRings()
     for (u32 chan = 0; chan < std::min(para->encChnCnt, DSP_MAX_CHN); chan++) {
         for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN}) {
             // Writers look at the address again under this lock.
-            MutexGuard guard(systemControl()->poolLocks[chan][stream]);
+            MutexGuard guard(poolLocks[chan][stream]);
             u8 *ring = std::exchange(para->netPool[stream][chan].vAddr, nullptr);
             u8 *ownRing = std::exchange(ownNetRings[stream][chan], nullptr);
             if (ownRing && ring == ownRing)

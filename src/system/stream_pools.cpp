@@ -6,7 +6,6 @@
 #include "platform/log.h"
 #include "system/board_set.h"
 #include "system/callback.h"
-#include "system/control.h"
 #include "system/init_para.h"
 #include "system/shared_ring.h"
 
@@ -14,6 +13,8 @@ LOG_SOURCE("DSP_VENC", "system_prm");
 
 pthread_mutex_t g_ReadRecPool_mutexer = PTHREAD_MUTEX_INITIALIZER;
 pthread_cond_t g_ReadRecPool_conder = PTHREAD_COND_INITIALIZER;
+
+SAL_MUTEX *dsp::poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT];
 
 namespace {
 
@@ -41,7 +42,7 @@ STREAM_CHN streamOf(u32 stream)
 /** False when the USB camera's stream, which brings its own pools, was never started. */
 bool findPools(DSP_INIT_PARA &para, u32 chan, STREAM_CHN stream, StreamPools &pools)
 {
-    pools.lock = dsp::systemControl()->poolLocks[chan][stream];
+    pools.lock = dsp::poolLocks[chan][stream];
     if (chan == 2 && stream == MAIN_STREAM_CHN && para.boardType == 40) {
         USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara();
         if (!usb)
@@ -70,7 +71,7 @@ i32 appendPacket(NET_POOL_INFO &pool, const NET_POOL_WRITE &packet)
     u32 written = pool.totalWLen + packet.length;
     if (written > pool.TotalLen - reserve)
         written += reserve;
-    dsp::publish(pool.totalWLen, written);
+    pool.totalWLen = written;
     return 0;
 }
 
@@ -90,6 +91,15 @@ void indexKeyFrame(REC_POOL_INFO &pool, const REC_POOL_WRITE &frame, u32 chan, S
 }
 
 } // namespace
+
+bool dsp::createPoolLocks()
+{
+    for (auto &streamLocks : poolLocks)
+        for (SAL_MUTEX *&lock : streamLocks)
+            if (!lock && SAL_mutexCreate(SAL_MUTEX_NORMAL, &lock) != 0)
+                return false;
+    return true;
+}
 
 i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request)
 {

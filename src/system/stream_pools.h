@@ -4,6 +4,7 @@
 #include <cstddef>
 
 #include "dsp/dsp.h"
+#include "platform/mutex.h"
 
 struct NET_POOL_WRITE {
     const void *data;
@@ -40,3 +41,13 @@ i32 SystemPrm_writeToCryptNetPool(u32 chan, u32 stream, NET_POOL_INFO *pool,
 /** 0 also when the frame is dropped because the host reads too slowly. */
 i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request);
 }
+
+namespace dsp {
+
+/** For both pools of a stream. */
+extern SAL_MUTEX *poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT];
+
+/** Creates the locks that do not exist yet; false when there is no memory. */
+bool createPoolLocks();
+
+} // namespace dsp
