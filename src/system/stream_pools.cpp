@@ -61,10 +61,11 @@ i32 appendPacket(NET_POOL_INFO &pool, const NET_POOL_WRITE &packet)
 {
     if (packet.isKeyFrame == 1)
         pool.FrmCnt++;
-    if (pool.TotalLen <= packet.length || pool.wIdx >= pool.TotalLen)
+    if (pool.TotalLen <= packet.length)
         return -1;
-    dsp::publish(pool.wIdx, dsp::copyIntoRing(pool.vAddr, pool.TotalLen, pool.wIdx, packet.data,
-                                              packet.length));
+    u32 at = pool.wIdx < pool.TotalLen ? pool.wIdx : 0; // the host may have shortened the ring
+    dsp::publish(pool.wIdx,
+                 dsp::copyIntoRing(pool.vAddr, pool.TotalLen, at, packet.data, packet.length));
 
     // The count jumps over its highest values, so that a reader may add a ring length to it.
     constexpr u32 reserve = 0x1000000;
@@ -170,11 +171,13 @@ i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request)
         return 0;
 
     dsp::MutexGuard guard(pools.lock);
-    if (!pool.vAddr || pool.TotalLen == 0 || pool.wOffset >= pool.TotalLen) {
+    if (!pool.vAddr || pool.TotalLen == 0) {
         LOG_ERROR("chan %u subchan %u vAddr %p no alloc sharebuf!", chan, stream,
                   static_cast<void *>(pool.vAddr));
         return -1;
     }
+    if (pool.wOffset >= pool.TotalLen)
+        pool.wOffset = 0;
     bool isWholeFrame = request->frameLength & 1;
     if (request->isVideo && isWholeFrame)
         pool.FrmCnt++;
