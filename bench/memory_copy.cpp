@@ -6,15 +6,24 @@
 #include "bench/bench.h"
 #include "platform/heap.h"
 
+/** The compiler must take a copy for read, else it may leave it out. */
+static void keep()
+{
+    asm volatile("" ::: "memory");
+}
+
 BENCH(memoryCopy)
 {
     for (u32 size : {64U, 1400U, 1920U * 1080 * 3 / 2}) {
         std::vector<u8> source(size, 1);
         std::vector<u8> destination(size);
-        double ours = bench::measure([&] { SAL_memCpy(destination.data(), source.data(), size); });
+        double ours = bench::measure([&] {
+            SAL_memCpy(destination.data(), source.data(), size);
+            keep();
+        });
         double theirs = bench::measure([&] {
             memcpy(destination.data(), source.data(), size);
-            asm volatile("" ::: "memory"); // the compiler keeps the copy
+            keep();
         });
         char subject[64];
         snprintf(subject, sizeof(subject), "SAL_memCpy, %u bytes", size);
