@@ -178,7 +178,10 @@ i32 hd_videocap_get(u32 path, u32 parameter, void *record)
     const Setting *setting = findSetting(path, parameter);
     if (!setting)
         return -1;
-    if (auto refused = noteSetting("hd_videocap_get", path, *setting, nullptr))
+    auto refused = parameter == SOC_CAPTURE_STATUS_PARAM // asked for all the time
+                       ? board::countCall("hd_videocap_get 2")
+                       : noteSetting("hd_videocap_get", path, *setting, nullptr);
+    if (refused)
         return *refused;
     return withOpenPath(path, [&](Path &opened) {
         if (parameter == SOC_CAPTURE_LIMITS_PARAM) {

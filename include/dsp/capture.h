@@ -69,7 +69,7 @@ struct CAPT_LIGHT_PRM {
 };
 static_assert(sizeof(CAPT_LIGHT_PRM) == 8);
 
-/** One setting of a camera's ISP; the ISP's tuning guide lists the keys. */
+/** One numbered setting of a camera's ISP. */
 struct CAPT_ISP_KEY_PRM {
     u32 key;
     i32 value;

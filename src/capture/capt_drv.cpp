@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 
 #include "analytics/md_drv.h"
 #include "board/isp.h"
@@ -276,12 +277,15 @@ i32 Capt_drvGetBuffer(u32 chan, SAL_FRAME_BUF *frame)
         LOG_WARN("chan %d VI_FRAME_GetFrame failed", chan);
         return -1;
     }
+    g_stCaptDrvCtrl.chn[chan].lentFrames++;
     return 0;
 }
 
 i32 Capt_drvPutBuffer(u32 chan, SAL_FRAME_BUF *frame)
 {
-    if (!isWorking(chan))
+    // A frame that is still out when the camera stops would be missing after the next start.
+    bool isLent = chan < CAPT_DRV_CHN_MAX && g_stCaptDrvCtrl.chn[chan].lentFrames != 0;
+    if (!isLent && !isWorking(chan))
         return 0;
     if (!frame) {
         LOG_WARN("chan %d frame is null", chan);
@@ -291,6 +295,7 @@ i32 Capt_drvPutBuffer(u32 chan, SAL_FRAME_BUF *frame)
         LOG_WARN("chan %d VI_FRAME_PutFrame failed", chan);
         return -1;
     }
+    g_stCaptDrvCtrl.chn[chan].lentFrames--;
     return 0;
 }
 
@@ -315,6 +320,10 @@ i32 Capt_drvSetVideoWdr(u32 chan, u32 mode)
         return -1;
     CAPT_DRV_CHN_INFO &info = g_stCaptDrvCtrl.chn[chan];
     dsp::MutexGuard guard(info.lock);
+    // On some boards the second camera's path is opened anew with that of the first.
+    std::optional<dsp::MutexGuard> secondGuard;
+    if (chan == 0 && g_stCaptDrvCtrl.createdCount > 1)
+        secondGuard.emplace(g_stCaptDrvCtrl.chn[1].lock);
     if (mode == info.wdrMode) {
         LOG_WARN("chan %d wdr is %d", chan, mode);
         return 0;

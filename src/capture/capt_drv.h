@@ -34,6 +34,7 @@ struct CAPT_DRV_CHN_INFO {
     std::atomic<u32> softDogId; // 0 while the software watchdog does not know the channel
     CAPT_WINDOW offsetWindow;   // set by the centre offset
     u32 isAsleep;               // the sensor is in standby
+    std::atomic<u32> lentFrames;
 };
 
 struct CAPT_DRV_CTRL {
@@ -60,7 +61,8 @@ i32 Capt_drvStopSensor(u32 chan);
 i32 Capt_drvGetPort(u32 chan, u32 *port);
 CAPT_DRV_CTRL *Capt_drvGetDrvCtrl();
 
-// On a channel that is not started these three answer 0 and do nothing.
+// On a channel that is not started these three answer 0 and do nothing, but a frame that was taken
+// before the stop still goes back.
 i32 Capt_drvGetBuffer(u32 chan, SAL_FRAME_BUF *frame);
 i32 Capt_drvPutBuffer(u32 chan, SAL_FRAME_BUF *frame);
 i32 Capt_drvSetPullOut(u32 chan, u32 depth);

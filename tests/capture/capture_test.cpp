@@ -46,28 +46,6 @@ bool givesFrames(u32 chan)
     return first != 0 && pullFrame(chan) > first;
 }
 
-/** The calls into the capture unit, such as "set 8 60000001" with the record's words behind it. */
-std::vector<std::string> captureCalls()
-{
-    std::vector<std::string> lines;
-    for (const board::Call &call : board::calls()) {
-        if (!call.function.starts_with("hd_videocap_"))
-            continue;
-        std::string line = call.function.substr(strlen("hd_videocap_"));
-        for (size_t offset = 0; offset < call.argument.size(); offset += sizeof(u32)) {
-            char word[16];
-            snprintf(word, sizeof(word), " %x", call.word(offset));
-            line += word;
-        }
-        while (line.ends_with(" 0")) // the rest of a record
-            line.resize(line.size() - 2);
-        lines.push_back(line);
-    }
-    return lines;
-}
-
-using Lines = std::vector<std::string>;
-
 /** A driver name as the words of its record. */
 std::string nameWords(const char *name)
 {
@@ -116,6 +94,22 @@ TEST(Capture, FramesFlowWhileAChannelIsStarted)
     EXPECT_TRUE(givesFrames(0));
 
     EXPECT_NE(command(HOST_CMD_CAPT_START, 2), 0);
+}
+
+TEST(Capture, AFrameReturnsAfterTheStop)
+{
+    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    ASSERT_EQ(Capt_drvSetPullOut(0, 1), 0);
+    SOC_VIDEO_FRAME record = {};
+    SAL_FRAME_BUF frame = {};
+    frame.pVideoFrame = &record;
+    ASSERT_EQ(Capt_drvGetBuffer(0, &frame), 0);
+    ASSERT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(Capt_drvPutBuffer(0, &frame), 0);
+    EXPECT_EQ(board::memoryUse().unitBlocks, 0U);
+    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_TRUE(givesFrames(0));
 }
 
 TEST(Capture, CreationDescribesEachSensor)
@@ -255,6 +249,14 @@ TEST(Capture, RefusesWhatTheBoardCannotDo)
 
     SystemPrm_getDspInitPara()->boardType = 123;
     EXPECT_EQ(command(HOST_CMD_SENSOR_START, 1), -1);
+}
+
+TEST(Capture, RefusesAFourthCamera)
+{
+    board::hardware().sensorCount = 4;
+    DSP_INIT_PARA *para = nullptr;
+    ASSERT_EQ(InitDspSys(&para, nullptr), 0);
+    EXPECT_EQ(command(HOST_CMD_DSP_INIT), -1);
 }
 
 TEST(Capture, ShellCommandsReachTheCameras)

@@ -48,7 +48,8 @@ TEST_F(SilentSensor, IsRestartedAfterFiveMisses)
     Capt_drvNoSingalCheck(0); // the first look still sees the frames since the start
     EXPECT_EQ(restarts(), 0U);
     Capt_drvNoSingalCheck(0);
-    EXPECT_EQ(restarts(), 1U);
+    EXPECT_EQ(captureCalls(), (Lines{"stop 60000001", "close 60000001", "open 20000100 20000001",
+                                     "start 60000001"}));
     EXPECT_TRUE(board::givesFrames(0));
 
     SoftDog_tskProc();
