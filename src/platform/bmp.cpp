@@ -78,25 +78,25 @@ struct BmpPixels {
 /** Checks a file from outside; everything behind it relies on the answer. */
 bool SAL_bmpGetPicInfo(std::span<const u8> bmp, BmpPixels &pixels)
 {
+    const u32 len = bmp.size();
     BmpHeader header = headerOf(bmp);
-    if (bmp.size() <= sizeof(header) || header.type != bmpType ||
-        header.fileSize <= sizeof(header) || header.infoSize < infoHeaderSize ||
-        header.width <= 0 || header.height <= 0) {
+    if (len <= sizeof(header) || header.type != bmpType || header.fileSize <= sizeof(header) ||
+        header.infoSize < infoHeaderSize || header.width <= 0 || header.height <= 0) {
         LOG_ERROR("bfType : %x FlieSize = %d biSize = %d, w = %d, h = %d", header.type,
                   header.fileSize, header.infoSize, header.width, header.height);
         return false;
     }
-    if (header.fileSize != bmp.size()) {
-        LOG_ERROR("wrong bmp data, FlieSize : %d , bmpLen : %zu", header.fileSize, bmp.size());
+    if (header.fileSize != len) {
+        LOG_ERROR("wrong bmp data, FlieSize : %d , bmpLen : %d", header.fileSize, len);
         return false;
     }
 
     u32 dataOffset = header.dataOffset & 0xFFFF;
-    u32 dataSize = bmp.size() < dataOffset ? 0 : bmp.size() - dataOffset;
+    u32 dataSize = len < dataOffset ? 0 : len - dataOffset;
     u64 pixelBytes = u64{3} * static_cast<u32>(header.width) * static_cast<u32>(header.height);
     if (dataSize < pixelBytes) {
-        LOG_ERROR("1 %x, %d %d %d %d %d  %zu %d", header.type, header.fileSize, header.infoSize,
-                  header.imageSize, header.width, header.height, bmp.size(), dataOffset);
+        LOG_ERROR("1 %x, %d %d %d %d %d  %d %d", header.type, header.fileSize, header.infoSize,
+                  header.imageSize, header.width, header.height, len, dataOffset);
         return false;
     }
     // Whatever lies behind the pixels is taken as padding of the rows.
@@ -273,7 +273,7 @@ i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, 
         const u8 *luma = source + y * width;
         const dsp::ChromaRow pairs = chroma.row(y);
         for (u32 x = 0; x < outWidth * pixelInter; x += pixelInter) {
-            Rgb pixel = pairs.at(x)(luma[x]);
+            Rgb pixel = dsp::PixelColour(pairs.at(x))(luma[x]);
             *out++ = pixel.blue;
             *out++ = pixel.green;
             *out++ = pixel.red;

@@ -160,7 +160,7 @@ void VCA_cvt_color_pix(u8 a, u8 b, u8 c, u8 *pOut0, u8 *pOut1, u8 *pOut2, u32 mo
         *pOut1 = dsp::uOf(pixel);
         *pOut2 = dsp::vOf(pixel);
     } else if (mode == 1) {
-        Rgb pixel = dsp::PixelColour(b, c)(a);
+        Rgb pixel = dsp::PixelColour({b, c})(a);
         *pOut0 = pixel.red;
         *pOut1 = pixel.green;
         *pOut2 = pixel.blue;
@@ -174,7 +174,7 @@ i32 VCA_cvt_YUV2HSV_pix(u8 y, u8 u, u8 v, u8 *pH, u8 *pS, u8 *pV)
     if (!pH || !pS || !pV)
         return -1;
     constexpr i32 half = 2048; // of the tables' 12 fraction bits
-    auto [red, green, blue] = dsp::PixelColour(u, v)(y);
+    auto [red, green, blue] = dsp::PixelColour({u, v})(y);
     u8 highest = std::max({red, green, blue});
     i32 spread = highest - std::min({red, green, blue});
     i32 sector = highest == red     ? green - blue

@@ -16,8 +16,8 @@ struct Rgb {
     u8 blue;
 };
 
-struct Yuv {
-    u8 y;
+/** The chroma of two columns and, in 4:2:0 pictures, two rows. */
+struct ChromaPair {
     u8 u;
     u8 v;
 };
@@ -37,10 +37,10 @@ inline constexpr auto clampedSums = [] {
 /** What a chroma pair means for the luma samples that it serves. */
 class PixelColour {
 public:
-    PixelColour(u8 u, u8 v)
-        : red_(clampedSums.data() - lowestSum + R_V[v]),
-          green_(clampedSums.data() - lowestSum - G_U[u] - G_V[v]),
-          blue_(clampedSums.data() - lowestSum + B_U[u])
+    explicit PixelColour(ChromaPair chroma)
+        : red_(clampedSums.data() - lowestSum + R_V[chroma.v]),
+          green_(clampedSums.data() - lowestSum - G_U[chroma.u] - G_V[chroma.v]),
+          blue_(clampedSums.data() - lowestSum + B_U[chroma.u])
     {
     }
 
@@ -66,12 +66,12 @@ struct ChromaRow {
     u32 step; // bytes from one pair to the next
     u32 pairs;
 
-    PixelColour at(u32 x) const
+    ChromaPair at(u32 x) const
     {
         if (pairs == 0)
-            return PixelColour(neutralChroma, neutralChroma);
+            return {neutralChroma, neutralChroma};
         u32 offset = std::min(x / 2, pairs - 1) * step;
-        return PixelColour(u[offset], v[offset]);
+        return {u[offset], v[offset]};
     }
 };
 
@@ -109,14 +109,14 @@ void convertRow(const u8 *luma, const ChromaRow &chroma, u32 width, Store store)
     const u8 *u = chroma.u;
     const u8 *v = chroma.v;
     for (u32 pair = 0; pair < chroma.pairs; pair++) {
-        PixelColour colour(*u, *v);
+        PixelColour colour({*u, *v});
         store(colour(*luma++));
         store(colour(*luma++));
         u += chroma.step;
         v += chroma.step;
     }
     for (u32 x = chroma.pairs * 2; luma < end; x++)
-        store(chroma.at(x)(*luma++));
+        store(PixelColour(chroma.at(x))(*luma++));
 }
 
 // Studio range: none of these sums leaves 0..255.

@@ -28,4 +28,13 @@ u32 ZORDS_DownSmpOneFrame_I420(const ZORDS_FRAME_PRM *pPrm);
 /** I420 without gaps: srcStride and srcPadRows are ignored, all sizes are multiples of 4. */
 u32 ZORDS_DownSmpOneFrame(const ZORDS_FRAME_PRM *pPrm);
 u32 ZORDS_DownSmpOneFrame_Y(const ZORDS_FRAME_PRM *pPrm);
+
+/** One plane, shrunk by `ratio` to w x h bytes; the last counts w and h in chroma pairs. */
+using ZORDS_SAMPLER = void(u8 *dst, const u8 *src, u32 w, u32 h, u32 dstPitch, u32 srcPitch,
+                           float ratio);
+ZORDS_SAMPLER ZORDS_downsmp_proc;
+ZORDS_SAMPLER ZORDS_downsmp_proc_I420;
+ZORDS_SAMPLER ZORDS_downsmp_proc_uv_I420;
+ZORDS_SAMPLER ZORDS_downsmp_proc_NV12;
+ZORDS_SAMPLER ZORDS_downsmp_proc_uv_NV12;
 }

@@ -97,7 +97,7 @@ i32 GfxScale(const SAL_FRAME_BUF &srcBuf, const GFX_FRAME_PRM &srcPrm, const SAL
         return noFlush ? vendor_gfx_scale_dma_flush(&param, 0) : hd_gfx_scale(&param);
     });
     if (result != 0) {
-        LOG_ERROR("%s fail=%d", noFlush ? "vendor_gfx_scale_dma_flush" : "hd_gfx_scale", result);
+        LOG_ERROR(noFlush ? "vendor_gfx_scale_dma_flush fail=%d" : "hd_gfx_scale fail=%d", result);
         return -1;
     }
     return 0;
@@ -195,7 +195,7 @@ i32 GfxCopy(const SAL_FRAME_BUF &srcBuf, const GFX_FRAME_PRM &srcPrm, const SAL_
         return noFlush ? vendor_gfx_copy_no_flush(&param) : hd_gfx_copy(&param);
     });
     if (result != 0) {
-        LOG_ERROR("%s fail=%d", noFlush ? "vendor_gfx_copy_no_flush" : "hd_gfx_copy", result);
+        LOG_ERROR(noFlush ? "vendor_gfx_copy_no_flush fail=%d" : "hd_gfx_copy fail=%d", result);
         return -1;
     }
     return 0;
