@@ -75,8 +75,7 @@ struct ChromaRow {
     }
 };
 
-/** The chroma of a 4:2:0 picture: each of its rows serves two luma rows, the last also an odd one.
- */
+/** The chroma of a 4:2:0 picture: each row serves two luma rows, the last one also an odd rest. */
 class Chroma {
 public:
     /** `step` is 2 for interleaved pairs, 1 for planes. */

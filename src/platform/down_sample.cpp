@@ -96,7 +96,7 @@ u32 shrink(const ZORDS_FRAME_PRM &prm, std::initializer_list<Plane> planes)
     return ZORDS_DONE;
 }
 
-Plane lumaOf(const ZORDS_FRAME_PRM &prm, u32 pitch)
+Plane lumaPlane(const ZORDS_FRAME_PRM &prm, u32 pitch)
 {
     return {prm.srcBuf, pitch, prm.dstBuf, prm.dstWidth, prm.dstHeight, 1, 1, bandLuma};
 }
@@ -112,7 +112,7 @@ u32 shrinkI420(const ZORDS_FRAME_PRM &prm, u32 pitch, u32 lumaSize)
     Plane v = u;
     v.src = srcV;
     v.dst = dstV;
-    return shrink(prm, {lumaOf(prm, pitch), u, v});
+    return shrink(prm, {lumaPlane(prm, pitch), u, v});
 }
 
 /** Rows and columns are counted in 1/1024 of a source pixel. */
@@ -150,7 +150,7 @@ u32 ZORDS_DownSmpOneFrame_NV12(const ZORDS_FRAME_PRM *pPrm)
                     2,
                     2,
                     bandChroma};
-    return shrink(prm, {lumaOf(prm, prm.srcStride), chroma});
+    return shrink(prm, {lumaPlane(prm, prm.srcStride), chroma});
 }
 
 u32 ZORDS_DownSmpOneFrame_I420(const ZORDS_FRAME_PRM *pPrm)
@@ -178,7 +178,7 @@ u32 ZORDS_DownSmpOneFrame_Y(const ZORDS_FRAME_PRM *pPrm)
         return ZORDS_NO_RECORD;
     if (!isValid(*pPrm, 2))
         return ZORDS_BAD_SIZE;
-    return shrink(*pPrm, {lumaOf(*pPrm, pPrm->srcWidth)});
+    return shrink(*pPrm, {lumaPlane(*pPrm, pPrm->srcWidth)});
 }
 
 void ZORDS_downsmp_proc(u8 *dst, const u8 *src, u32 w, u32 h, u32 dstPitch, u32 srcPitch,

@@ -37,7 +37,8 @@ const MediaList allocations = {{"DSP", "hal_memList"},
 
 constexpr u32 reportPause = 5; // milliseconds, so that a slow console keeps up
 
-std::mutex lock; // of both lists
+/** Of both lists; taken by the exported functions, and by append. */
+std::mutex lock;
 
 void writeError(const MediaList &list, const char *function, const char *text)
 {
@@ -104,7 +105,6 @@ i32 unlinkAndFree(const MediaList &list, HAL_MEM_NODE *node)
 
 i32 remove(const MediaList &list, u32 key, const char *function)
 {
-    std::lock_guard guard(lock);
     HAL_MEM_NODE *node = find(list, list.head, key, function);
     if (!node) {
         writeError(list, function, list.missingKey);
@@ -121,21 +121,21 @@ struct ListedNode : HAL_MEM_NODE {
     const HAL_MEM_NODE *address;
 };
 
-/** Reports go through a copy, so that nobody waits for their output. */
 std::vector<ListedNode> copyOf(const HAL_MEM_NODE *head)
 {
-    std::lock_guard guard(lock);
     std::vector<ListedNode> nodes;
     for (; head; head = head->next)
         nodes.push_back({*head, head});
     return nodes;
 }
 
-/** Gives each node and then the totals to the writers. */
+/** Gives each node and then the totals to the writers; nobody waits for their output. */
 template <typename WriteNode, typename WriteTotal>
 void report(const MediaList &list, WriteNode writeNode, WriteTotal writeTotal)
 {
+    std::unique_lock guard(lock);
     std::vector<ListedNode> nodes = copyOf(list.head);
+    guard.unlock();
     u64 total = 0;
     for (const ListedNode &node : nodes) {
         writeNode(node);
@@ -217,12 +217,15 @@ i32 HAL_memGetListNodeDel(HAL_MEM_NODE *, HAL_MEM_NODE *node)
 
 i32 HAL_memGetListDel(u32 key)
 {
+    std::lock_guard guard(lock);
     return remove(blocks, key, __func__);
 }
 
 void HAL_memGetListPrint(const HAL_MEM_NODE *head)
 {
+    std::unique_lock guard(lock);
     std::vector<ListedNode> nodes = copyOf(head);
+    guard.unlock();
     for (const ListedNode &node : nodes)
         printf("ptCur = %p, ptCur->memFd=%d, ptCur->BufLen= %d\n", node.address, node.key,
                node.size);
@@ -276,6 +279,7 @@ i32 HAL_memListNodeDel(HAL_MEM_NODE *, HAL_MEM_NODE *node)
 
 i32 HAL_memListDel(u32 key)
 {
+    std::lock_guard guard(lock);
     if (!g_pstMemListHead) {
         writeError(allocations, __func__, "memListHead is NULL!!");
         return -1;
@@ -285,7 +289,9 @@ i32 HAL_memListDel(u32 key)
 
 void HAL_memListPrint(const HAL_MEM_NODE *head)
 {
+    std::unique_lock guard(lock);
     std::vector<ListedNode> nodes = copyOf(head);
+    guard.unlock();
     for (const ListedNode &node : nodes)
         printf("ptCur = %p, ptCur->vir_addr=%p, ptCur->BufLen= %d\n", node.address,
                reinterpret_cast<void *>(node.key), node.size);
