@@ -10,9 +10,9 @@ enum VENC_HOST_CMD : u32 {
     HOST_CMD_START_ENCODE = 0x80020001,
     HOST_CMD_STOP_ENCODE = 0x80020002,
     HOST_CMD_FORCE_IFRAME = 0x80020003,
-    HOST_CMD_SET_ENCODE_PARAM = 0x80020004, // ENCODER_PARAM
-    HOST_CMD_INSERT_USER_PIC = 0x80020005,
-    HOST_CMD_SET_ENCODE_PRIV_PARAM = 0x80020006,
+    HOST_CMD_SET_ENCODE_PARAM = 0x80020004,      // ENCODER_PARAM
+    HOST_CMD_INSERT_USER_PIC = 0x80020005,       // VENC_USER_PIC
+    HOST_CMD_SET_ENCODE_PRIV_PARAM = 0x80020006, // VENC_PRIV_PRM
 
     HOST_CMD_START_SUB_ENCODE = 0x80021001,
     HOST_CMD_STOP_SUB_ENCODE = 0x80021002,
@@ -27,16 +27,116 @@ enum VENC_HOST_CMD : u32 {
     HOST_CMD_SET_THIRD_ENCODE_PARAM = 0x80022004,
     HOST_CMD_SET_THIRD_ENCODE_PRIV_PARAM = 0x80022006,
 
-    HOST_CMD_START_FUSION_PIC = 0x80020007,
-    HOST_CMD_STOP_FUSION_PIC = 0x80020008,
+    HOST_CMD_START_FUSION_PIC = 0x80020007,  // VENC_FUSION_PIC
+    HOST_CMD_STOP_FUSION_PIC = 0x80020008,   // no effect
     HOST_CMD_START_USB_ENCODE = 0x8002000B,  // USB_ENC_POOL_PARA, which stays in use
     HOST_CMD_STOP_USB_ENCODE = 0x8002000C,   // the same
-    HOST_CMD_SET_ENCODE_REGION = 0x8002300D, // of all streams
+    HOST_CMD_SET_ENCODE_REGION = 0x8002300D, // VENC_ROI_RECT, for all streams
 
     HOST_CMD_JPEG_START = 0x80020100,
     HOST_CMD_JPEG_STOP = 0x80020101,
     HOST_CMD_JPEG_SET_PARAM = 0x80020102,
 };
+
+/**
+ * Picture sizes of a stream. An upright camera gives 1920 x 1080, 1280 x 720, 800 x 600 and
+ * 640 x 480; one that is turned by 90 or 270 degrees 1080 x 1920, 720 x 1280, 1280 x 720 and
+ * 640 x 480.
+ */
+enum ENCODER_RESOLUTION : u32 {
+    ENCODER_RES_352X288 = 0x1001,
+    ENCODER_RES_176X144 = 0x1002,
+    ENCODER_RES_704X576 = 0x1003,
+    ENCODER_RES_96X80 = 0x1005,
+    ENCODER_RES_160X120 = 0x1007,
+    ENCODER_RES_720X576 = 0x100F,
+    ENCODER_RES_640X480 = 0x1010,
+    ENCODER_RES_1600X1200 = 0x1011, // USB camera
+    ENCODER_RES_800X600 = 0x1012,
+    ENCODER_RES_1280X720 = 0x1013,
+    ENCODER_RES_1280X960 = 0x1014,
+    ENCODER_RES_1920X1080 = 0x101B,
+    ENCODER_RES_720X1280 = 0x10A7,
+    ENCODER_RES_1080X1920 = 0x10AC,
+    ENCODER_RES_1080X720 = 0x10D7,
+    ENCODER_RES_360X640 = 0x10D8,
+};
+
+/** Contents of a stream: these two carry audio. */
+constexpr u32 ENCODER_STREAM_AUDIO = 0x1002;
+constexpr u32 ENCODER_STREAM_AUDIO_VIDEO = 0x1003;
+
+/** A stream's parameters. On a running stream the next key frame has them. */
+struct ENCODER_PARAM {
+    u32 reserved0;
+    u32 streamType;
+    u32 videoType; // VIDEO_ENC_TYPE
+    u32 reserved12;
+    u32 resolution; // ENCODER_RESOLUTION
+    u32 quality;    // no effect: follows from the bit rate
+    u32 reserved24[2];
+    u32 bpsType; // 0 variable, else constant bit rate
+    u32 bps;     // bits a second; 0: the size's usual rate
+    u32 fps;     // at most the camera's, which is also the value for 0
+    u32 gop;     // frames from key frame to key frame; 0: two seconds
+    u32 reserved48[6];
+    u32 profile;
+};
+static_assert(sizeof(ENCODER_PARAM) == 76);
+static_assert(offsetof(ENCODER_PARAM, bpsType) == 32);
+static_assert(offsetof(ENCODER_PARAM, profile) == 72);
+
+constexpr u32 VENC_PRIV_PACKETS = 1; // adds packets with the found faces to the stream
+constexpr u32 VENC_PRIV_SOURCE = 4;  // chooses the camera of the visible camera's sub stream
+
+struct VENC_PRIV_PRM {
+    u32 type; // one of the two above
+    u32 reserved4;
+    u32 value; // of VENC_PRIV_PACKETS: 0 off, else on
+    u32 reserved12;
+    u32 source; // of VENC_PRIV_SOURCE: 0 visible, 1 infrared camera
+};
+static_assert(sizeof(VENC_PRIV_PRM) == 20);
+
+/** The part of the camera's picture that its streams show, in fractions of 1920 x 1080. */
+struct VENC_ROI_RECT {
+    u32 enable; // any value but 1 goes back to the whole picture
+    float x;
+    float y;
+    float width;
+    float height;
+};
+static_assert(sizeof(VENC_ROI_RECT) == 20);
+
+/** A picture in place of the camera's. */
+struct VENC_USER_PIC {
+    u32 type;   // 1 shows the picture, any other value the camera again
+    u32 format; // 0 NV12, 2 BMP
+    u32 width;
+    u32 height;
+    const u8 *data;
+    u32 size;
+};
+static_assert(sizeof(VENC_USER_PIC) == 24);
+
+/** A JPEG that is merged with the live picture, as the infrared camera's main stream. */
+struct VENC_FUSION_PIC {
+    // How the two cameras see the scene.
+    float kx;
+    float ky;
+    float z0;
+    float delta_x;
+    float delta_y;
+    float f1;
+    float dx;
+    float dy;
+    float dz;
+    float pixel;
+    u32 size;
+    const u8 *data;
+    u32 mode; // 1: the JPEG alone
+};
+static_assert(sizeof(VENC_FUSION_PIC) == 52);
 
 /** The rings of the USB camera's stream. The host clears both flags before it stops the stream. */
 struct USB_ENC_POOL_PARA {

@@ -1,9 +1,15 @@
-// Fusion of a host's picture with live video, as an encoded stream.
+// Pictures of the host in place of a camera's, or merged with it. Called by the host's commands.
 #pragma once
 
-#include "dsp/types.h"
+#include "dsp/encode.h"
+#include "encode/venc_drv.h"
 
 extern "C" {
-i32 Venc_CmdStartFusionPic(u32 dev, u32 reserved, void *prm);
-i32 Venc_CmdStopFusionPic(u32 dev);
+i32 Venc_drvSetInsertPic(VENC_CHN *chn, const VENC_USER_PIC *pic);
+i32 Venc_drvInsertUserPic(u32 dev, u32 sub, VENC_CHN *chn, u32 type); // 1: the picture, else live
+
+i32 Venc_drvFusionCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm);
+/** `width`, `height` and `type` are the JPEG's, as Jdec_drvParse answers them. */
+i32 Venc_drvDecPicAndFusion(VENC_CHN *chn, const VENC_FUSION_PIC *pic, u32 width, u32 height,
+                            u32 type);
 }

@@ -3,7 +3,6 @@
 #include "dsp/dsp.h"
 #include "dsp/encode.h"
 #include "encode/jpeg_tsk.h"
-#include "encode/venc_pic.h"
 #include "encode/venc_tsk.h"
 #include "encode/venc_usb.h"
 #include "platform/log.h"

@@ -25,8 +25,10 @@
 #include "face/dfr_match.h"
 #include "face/dfr_proc.h"
 #include "face/dfr_tsk.h"
+#include "pack/cipher_drv.h"
 #include "pack/cipher_tsk.h"
 #include "pack/mp4_muxer.h"
+#include "pack/vca_venc.h"
 #include "platform/log.h"
 #include "playback/vdec_tsk.h"
 #include "speech/audio_dvpr.h"
@@ -35,6 +37,7 @@
 #include "system/init_para.h"
 #include "vproc/dup_hal.h"
 #include "vproc/dup_tsk.h"
+#include "vproc/eif_drv.h"
 #include "vproc/eif_tsk.h"
 #include "vproc/frameout_drv.h"
 #include "vproc/zorflow_tsk.h"
@@ -91,6 +94,9 @@ HAS_NO_SHELL(FrameOut_drvProcProcess, FrameOut_drvHelpInfo, FrameOut_tskGetFunci
 
 ACCEPTS(Eif_tskInit)
 REFUSES(CmdProc_eifCmdProc, u32, u32, void *)
+FINDS_NOTHING(Eif_drvGetFrame, u32, LATEST_FRAME_REF *)
+ACCEPTS(Eif_drvPutFrame, u32, const LATEST_FRAME_REF *)
+ACCEPTS(Eif_drvVencSetDupHandle, DUP_CHAN_HANDLE *)
 HAS_NO_SHELL(Eif_drvProcProcess, Eif_drvHelpInfo, Eif_tskGetFuncitonList)
 
 ACCEPTS(ZorFlow_tskInit)
@@ -151,7 +157,13 @@ void Disp_drvStatusInfoToFile(FILE *)
 
 ACCEPTS(Cipher_tskInit)
 REFUSES(CmdProc_cipherCmdProc, u32, u32, void *)
+ACCEPTS(Cipher_drvGetState, u32)
+FINDS_NOTHING(Cipher_drvGetEmptyStreamData, u32, CIPHER_STREAM_SLOT **)
+FINDS_NOTHING(Cipher_drvPutFullStreamData, u32, CIPHER_STREAM_SLOT *)
 HAS_NO_SHELL(Cipher_drvProcProcess, Cipher_drvHelpInfo, Cipher_tskGetFuncitonList)
+
+ACCEPTS(Vca_vencMakeAlgPackInit)
+ACCEPTS(Vca_vencMakeAlgPack, VENC_CHN *)
 
 // --- Encoder, snapshots, overlays ----------------------------------------------------------------
 
@@ -159,12 +171,16 @@ ACCEPTS(VENC_TskInit)
 REFUSES(VENC_CmdStart, u32, u32)
 REFUSES(VENC_CmdStop, u32, u32)
 REFUSES(VENC_CmdForceIFrame, u32, u32)
-REFUSES(VENC_CmdSetPrm, u32, u32, void *)
-REFUSES(VENC_CmdInsertUserPic, u32, u32, void *)
-REFUSES(VENC_CmdSetPrivPrm, u32, u32, void *)
-REFUSES(VENC_CmdSetRegion, u32, u32, void *)
-REFUSES(Venc_CmdStartFusionPic, u32, u32, void *)
+REFUSES(VENC_CmdSetPrm, u32, u32, const ENCODER_PARAM *)
+REFUSES(VENC_CmdInsertUserPic, u32, u32, const VENC_USER_PIC *)
+REFUSES(VENC_CmdSetPrivPrm, u32, u32, const VENC_PRIV_PRM *)
+REFUSES(VENC_CmdSetRegion, u32, u32, const VENC_ROI_RECT *)
+REFUSES(Venc_CmdStartFusionPic, u32, u32, const VENC_FUSION_PIC *)
 REFUSES(Venc_CmdStopFusionPic, u32)
+REFUSES(Venc_drvSetInsertPic, VENC_CHN *, const VENC_USER_PIC *)
+REFUSES(Venc_drvInsertUserPic, u32, u32, VENC_CHN *, u32)
+REFUSES(Venc_drvFusionCreate, VENC_CHN *, const VENC_CHN_PRM *)
+REFUSES(Venc_drvDecPicAndFusion, VENC_CHN *, const VENC_FUSION_PIC *, u32, u32, u32)
 REFUSES(Venc_CmdStartUsb, u32, u32, USB_ENC_POOL_PARA *)
 REFUSES(Venc_CmdStopUsb, u32, u32, USB_ENC_POOL_PARA *)
 HAS_NO_SHELL(Venc_drvProcProcess, Venc_drvHelpInfo, Venc_tskGetFuncitonList)

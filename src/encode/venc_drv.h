@@ -1,0 +1,129 @@
+// The encoder's channels, one for each stream of each camera: claimed with the stream's first
+// command, then created and deleted as often as the host starts and stops it. Called by the host's
+// commands (venc_tsk), overlays, image fusion and the debug shell.
+#pragma once
+
+#include <pthread.h>
+
+#include <atomic>
+
+#include "dsp/encode.h"
+#include "encode/venc_hal.h"
+#include "encode/venc_pack.h"
+#include "encode/venc_source.h"
+#include "platform/frame.h"
+#include "platform/mutex.h"
+#include "vproc/dup_chan.h"
+
+constexpr u32 VENC_CHN_MAX = 9; // of which eight find a path of the encoder
+constexpr u32 VENC_DEV_MAX = 3;
+
+/** The part of the source's picture that a stream shows, in pixels. */
+struct VENC_CROP {
+    u32 enable;
+    u32 x;
+    u32 y;
+    u32 width;
+    u32 height;
+};
+
+struct VENC_FPS_STAT {
+    u32 CurFps;      // over the last minute
+    u32 outFrameCnt; // since the channel was created
+    u32 startCnt;    // at the start of the current minute
+    u64 startTime;   // microseconds
+};
+
+/** The camera's picture on its way into the encoder. */
+struct VENC_INPUT_FRAME {
+    u32 valid;
+    SAL_FRAME_BUF buf;
+};
+
+struct VENC_CHN {
+    u32 DevChan;
+    u32 SubChan;
+    u32 slot; // also the channel's number in venc_hal
+    std::atomic<u32> isReceiving;
+    std::atomic<u32> IsTaskRun;
+
+    // Switched by the debug shell.
+    std::atomic<u32> saveStream;
+    std::atomic<u32> printPackInfo;
+    std::atomic<u32> saveRtp;
+    std::atomic<u32> savePs;
+    std::atomic<u32> saveMp4;
+
+    u32 isMp4Recording;
+    u32 DataRecvMode; // VENC_DATA_MODE
+    /** Channels of the frame distribution: of the stream's own camera, and of the infrared one. */
+    DUP_CHAN_HANDLE *dupHandles[2];
+    SAL_MUTEX *lock; // of the run flags; its condition wakes the thread
+    pthread_t thread;
+    VENC_CHN_PRM prm;
+    VENC_PACKERS packers;
+    VENC_FRAME_INFO frame; // the last one
+    VENC_FPS_STAT fpsStat;
+    std::atomic<u32> privType; // VENC_PRIV_PRM's
+    std::atomic<u32> privValue;
+    u32 isInfrared; // the visible camera's stream shows the infrared one
+    VENC_CROP crop;
+    VENC_INPUT_FRAME inputFrames[2];
+    VENC_FUSION_BUF fusion;
+};
+
+struct VENC_DRV_CTRL {
+    u32 PackType; // STREAM_PACK_FLAG of the main streams
+    u32 subPackType;
+    u32 thirdPackType;
+    u32 slotMask;         // claimed channels
+    SAL_MUTEX *tableLock; // of the mask; never held while a channel's lock is taken
+    VENC_CHN chn[VENC_CHN_MAX];
+    std::atomic<u32> FpsTime; // seconds between the feeders' frame-rate lines; 0: ten minutes
+    VENC_ROUTE routes[VENC_DEV_MAX];
+    std::atomic<u32> isEifJob;
+    std::atomic<u32> jobPrm;
+};
+
+extern "C" {
+extern VENC_DRV_CTRL gstVencDrvCtrl;
+
+i32 Venc_drvInit();
+i32 Venc_drvAddChan(u32 dev, u32 sub, const VENC_CHN_PRM *prm, VENC_CHN **out);
+i32 Venc_drvCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm);
+i32 Venc_drvDelete(VENC_CHN *chn);
+
+u32 Venc_drvIsNeedRebuild(const VENC_CHN *chn, const VENC_CHN_PRM *prm); // 1 for yes
+i32 Venc_drvRebuild(VENC_CHN *chn, const VENC_CHN_PRM *prm);
+i32 Venc_drvSetPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm, u32 applyFlag);
+i32 Venc_drvSwitchPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm);
+i32 Venc_drvSavePrm(VENC_CHN_PRM *dst, const VENC_CHN_PRM *src);
+i32 Venc_drvSetDefaultPrm(VENC_CHN_PRM *prm);
+i32 Venc_drvSetDefaultPrivPrm(VENC_PRIV_PRM *priv);
+i32 Venc_drvSetPrivPrm(VENC_CHN *chn, const VENC_PRIV_PRM *priv);
+i32 Venc_drvRequestIDR(VENC_CHN *chn);
+i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height);
+i32 Venc_drvSelect(const VENC_CHN *chn, u32 milliseconds);
+
+/** 0 when the source's picture must be cut to the stream's part; sets the channel's crop. */
+i32 Venc_drvIsNeedCropFromSrc(VENC_CHN *chn);
+i32 Venc_drvSetRegionFromSrc(VENC_CHN *chn, const VENC_ROI_RECT *roi);
+
+// For overlays, of a stream that runs.
+i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort);
+i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path);
+i32 Venc_drvGetPrm(u32 dev, u32 sub, VENC_CHN_PRM *out); // 0 and nothing written without a channel
+
+// For image fusion: during its job the visible camera's streams show the fused pictures.
+i32 Venc_drvStartEifJob();
+i32 Venc_drvEndEifJob();
+i32 Venc_drvEifIsStarted(); // 0 for yes, -1 for no
+i32 Venc_drvSetJobPrm(u32 prm);
+}
+
+namespace dsp {
+
+/** The claimed channel of a stream, or nullptr. */
+VENC_CHN *findVencChannel(u32 dev, u32 sub);
+
+} // namespace dsp

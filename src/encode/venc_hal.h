@@ -1,0 +1,103 @@
+// The SoC's encoder: one record for each of its eight paths. A channel is the slot of the stream
+// that it serves; all calls for one channel but Venc_halSendFrame and Venc_halRequestIDR come one
+// after the other.
+#pragma once
+
+#include "encode/venc_prm.h"
+#include "platform/frame.h"
+
+enum VENC_FRAME_TYPE : u32 {
+    VENC_FRAME_JPEG,
+    VENC_FRAME_H264_I,
+    VENC_FRAME_H264_P,
+    VENC_FRAME_H265_I,
+    VENC_FRAME_H265_P,
+};
+
+/** A unit of an encoded frame, in the encoder's own buffer. */
+struct VENC_UNIT {
+    const u8 *addr;
+    u32 len;
+};
+
+/** One encoded frame. Its units stay until the frame is given back. */
+struct VENC_FRAME_INFO {
+    u32 valid;
+    u32 width;
+    u32 height;
+    u32 fps;
+    u32 uiNaluNum;
+    u64 timeStamp;    // milliseconds, of the next frame: kept by the packing
+    u32 remainderCnt; // frames of the current second: likewise
+    VENC_UNIT sps;
+    VENC_UNIT pps;
+    VENC_UNIT vps;
+    VENC_UNIT data;
+    VENC_UNIT jpeg;
+    u32 frameType; // VENC_FRAME_TYPE
+};
+
+/** Where the pictures of a channel come from. */
+enum VENC_DATA_MODE : u32 {
+    VENC_MODE_BIND,       // the encoder takes them from the frame distribution by itself
+    VENC_MODE_COPY,       // copies out of the frame distribution
+    VENC_MODE_INSERT_YUV, // a picture of the host
+    VENC_MODE_ROUTE,      // the feeder of the device's route sends them
+};
+
+/** Media memory for one picture. */
+struct VENC_FRAME_BUF {
+    u32 isMade;
+    u32 size;
+    u32 phyAddr;
+    u8 *virAddr;
+};
+
+/** What the fusion of a host's picture with live video works on; all pictures are NV12. */
+struct VENC_FUSION_BUF {
+    u32 isMade;
+    u32 width; // of the encoded picture
+    u32 height;
+    u32 bufSize;
+    u8 *jpegBuf;
+    u8 *decodeBuf;
+    u32 fusedPhyAddr;
+    u8 *fusedBuf;
+    VENC_FRAME_BUF input; // what the encoder gets
+    SOC_VIDEO_FRAME inputFrame;
+};
+
+/** The processing device that scales a route's pictures for up to three streams. */
+struct VENC_PROC_CTRL {
+    u32 device;
+    u32 inPort;
+    u32 ctrlPath;
+    u32 outPaths[3];
+};
+
+extern "C" {
+i32 Venc_halInit();
+/** Without `useRotation` the pictures come as they are to be coded. */
+i32 Venc_halCreateChn(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm, u32 useRotation);
+i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm);
+i32 Venc_halStartChn(u32 chn);
+i32 Venc_halStopChn(u32 chn);
+i32 Venc_halDestroy(u32 chn);
+i32 Venc_halDeleteChn(u32 chn);
+
+/** Waits up to 1.5 seconds. Every success is followed by one Venc_halPutFrame. */
+i32 Venc_halGetFrame(u32 chn, VENC_FRAME_INFO *info);
+i32 Venc_halPutFrame(u32 chn);
+i32 Venc_halRequestIDR(u32 chn);
+
+i32 Venc_halGetChan(u32 chn, u32 *inPort);
+i32 Venc_halSendFrame(u32 chn, const SAL_FRAME_BUF *frame); // dropped by a channel that stands
+i32 Venc_halInsertPic(u32 chn, const SAL_FRAME_BUF *frame);
+i32 VencHal_PushInFrame(u32 chn, const VENC_FUSION_BUF *fusion);
+i32 Venc_halAllocFrameBuf(VENC_FRAME_BUF *buf);
+i32 Venc_halFusionAllocVencBuf(VENC_FUSION_BUF *fusion);
+
+i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height);
+i32 Venc_halBindProc(u32 outPath, u32 destInPort, u32 bind); // 1 binds, 0 unbinds
+i32 Venc_halSendDataToProc(u32 path, const SAL_FRAME_BUF *frame);
+}

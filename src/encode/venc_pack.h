@@ -1,0 +1,53 @@
+// Packs each encoded frame as the stream's flags ask, and writes it into the host's pools. The
+// packers of a stream also take its analysis packets.
+#pragma once
+
+#include <atomic>
+
+#include "dsp/dsp.h"
+#include "platform/mutex.h"
+
+struct VENC_CHN;
+
+constexpr u32 VENC_NO_PACKER = 255; // in place of a handle
+
+/** The packers of a channel; they live as long as it is claimed. */
+struct VENC_PACKERS {
+    u32 devChan;
+    u32 psFlag; // 1: the stream is packed so
+    u32 rtpFlag;
+    u32 mp4Flag;
+    u32 psHandle; // channels of MuxControl
+    u32 rtpHandle;
+    u32 mp4Handle;
+    u32 isMp4Started; // the recording has met its first key frame
+    u32 outBufSize;
+    u8 *outBuf;
+};
+
+/** The packers that a stream asks for. */
+struct VENC_PACK_FLAGS {
+    u32 reserved;
+    u32 ps;
+    u32 rtp;
+    u32 mp4;
+};
+
+/** The MP4 packer of a stream, shared by its video and its audio for the life of the process. */
+struct VENC_MP4_PACKER {
+    u32 handle;
+    u32 isCreated;
+    std::atomic<u32> isClosed; // an index was written: audio clears it and stops
+    SAL_MUTEX *lock;           // of every use of the packer
+};
+
+extern "C" {
+extern VENC_MP4_PACKER gstMuxMp4DrvCtrl[DSP_MAX_CHN - 1][DSP_STREAM_CNT];
+
+i32 Venc_drvMuxCreate(u32 type, u32 *handle);
+i32 Venc_drvPackCreate(u32 dev, u32 sub, const VENC_PACK_FLAGS *flags, VENC_PACKERS *packers);
+i32 Venc_drvFramePack(VENC_CHN *chn);
+
+/** Ends an MP4 recording that was switched off; with `finish` 1 also one that runs. */
+i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish);
+}

@@ -1,0 +1,15 @@
+// The fused pictures of both cameras, for encoder and display.
+#pragma once
+
+#include "dsp/types.h"
+#include "vproc/dup_chan.h"
+#include "vproc/latest_frame.h"
+
+extern "C" {
+/** The newest fused picture, once for each consumer (0 to 31). */
+i32 Eif_drvGetFrame(u32 consumer, LATEST_FRAME_REF *ref);
+i32 Eif_drvPutFrame(u32 consumer, const LATEST_FRAME_REF *ref);
+
+/** Lends fusion the encoder's channel of visible pictures, so that it needs none of its own. */
+i32 Eif_drvVencSetDupHandle(DUP_CHAN_HANDLE *handle);
+}
