@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <sys/times.h>
 
+#include <atomic>
 #include <thread>
 
 #include "board/control.h"
@@ -38,8 +39,16 @@ TEST(BoardClock, WaitsEndWithTheirConditionTheTimeOrTheProcess)
     EXPECT_TRUE(board::waitFor(-1, [&] { return isThere.load(); }));
     other.join();
 
-    std::thread forward([] { board::advanceClock(3'600'000); });
-    EXPECT_FALSE(board::waitFor(3'600'000, [] { return false; }));
+    std::atomic<bool> isWaiting = false;
+    std::thread forward([&] {
+        isWaiting.wait(false);
+        board::advanceClock(3'600'000);
+    });
+    EXPECT_FALSE(board::waitFor(3'600'000, [&] {
+        isWaiting = true;
+        isWaiting.notify_one();
+        return false;
+    }));
     forward.join();
     board::endWaits();
     EXPECT_FALSE(board::waitFor(-1, [] { return true; }));
