@@ -68,8 +68,7 @@ std::string machinePath(const std::string &devicePath);
 /** A device node that is gone does not open. */
 void setNodeThere(const std::string &node, bool isThere);
 
-/** The name under which a node's requests are counted, recorded and refused: "/dev/DDM/icr 0x5602".
- */
+/** How a node's request is called in records and failures: "/dev/DDM/icr 0x40044901". */
 std::string nodeRequest(const std::string &node, u32 request);
 
 /** The word that was last written with a request, as the light levels and the infrared cut. */
