@@ -14,6 +14,7 @@
 #include "board/graphics.h"
 #include "board/memory.h"
 #include "platform/media_list.h"
+#include "system/callback.h"
 
 namespace {
 
@@ -117,6 +118,19 @@ TEST(MediaMemory, NamedAllocationsAreTriedThreeTimes)
     board::failNext("hd_common_mem_alloc", 4);
     EXPECT_EQ(HAL_memAlloc("test", &phyAddr, &virAddr, 100, 1), -1);
     EXPECT_EQ(board::callCount("hd_common_mem_alloc"), 6U);
+}
+
+TEST(MediaMemory, TheHostLearnsOfCacheFailures)
+{
+    static std::vector<u32> events;
+    g_pDataCallBackFunc = [](DSP_CB_INFO *info, void *, u32) { events.push_back(info->type); };
+    u8 bytes[64];
+    EXPECT_EQ(HAL_memFlushCache(bytes, sizeof(bytes)), 0);
+    EXPECT_EQ(HAL_memFlushCache(bytes, 0), -1);
+    EXPECT_EQ(events.size(), 0U);
+    board::failNext("hd_common_mem_flush_cache");
+    EXPECT_EQ(HAL_memFlushCache(bytes, sizeof(bytes)), -1);
+    EXPECT_EQ(events, std::vector<u32>{STREAM_ELEMENT_SYS_ERROR});
 }
 
 TEST(MediaList, KeepsOrderAndLinksWhenNodesGo)
