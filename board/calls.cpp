@@ -70,6 +70,15 @@ std::optional<i32> noteItem(const char *function, u32 item, std::span<const u8> 
     return countCall((std::string(function) + " " + std::to_string(item)).c_str());
 }
 
+std::optional<i32> noteSetting(const char *function, u32 path, u32 parameter, const void *record,
+                               u32 size)
+{
+    std::vector<u8> argument(sizeof(path) + size);
+    memcpy(argument.data(), &path, sizeof(path));
+    std::copy_n(static_cast<const u8 *>(record), size, argument.begin() + sizeof(path));
+    return noteItem(function, parameter, argument);
+}
+
 std::optional<i32> countCall(const char *function)
 {
     std::lock_guard guard(record.lock);

@@ -31,6 +31,10 @@ inline std::optional<i32> noteCall(const char *function)
  */
 std::optional<i32> noteItem(const char *function, u32 item, std::span<const u8> argument);
 
+/** The same for a record of a path, as {parameter, path, record}. */
+std::optional<i32> noteSetting(const char *function, u32 path, u32 parameter, const void *record,
+                               u32 size);
+
 /** For calls that come with every frame or oftener: counts without a copy. */
 std::optional<i32> countCall(const char *function);
 

@@ -129,6 +129,8 @@ bool takeNewestFrame(u32 camera, SOC_VIDEO_FRAME &frame)
         if (!taken.givesFrames())
             return false;
         newest = taken.frameAt(hd_gettime_us());
+        if (newest.timeUs == 0) // the count's start, before there was a picture
+            return false;
         view.isInfrared = taken.isInfrared;
     }
     auto picture = makeFrame(frame, {.width = sensorWidth,

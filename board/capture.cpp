@@ -3,16 +3,15 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 #include <map>
 #include <mutex>
-#include <vector>
 
 #include "board/binding.h"
 #include "board/blocks.h"
 #include "board/calls.h"
 #include "board/camera.h"
 #include "board/clock.h"
+#include "board/settings.h"
 
 namespace {
 
@@ -41,7 +40,7 @@ constexpr Setting settings[] = {
 /** What a path has been told; it outlives close and open. */
 struct Path {
     bool isOpen = false;
-    std::map<u32, std::vector<u8>> records; // by parameter
+    board::Settings settings;
 
     u32 depth = 0;
     u32 lentFrames = 0;
@@ -65,17 +64,6 @@ const Setting *findSetting(u32 path, u32 parameter)
     if (!place || setting == std::end(settings) || setting->kind != place->kind)
         return nullptr;
     return setting;
-}
-
-/** Records {parameter, path, record}; a read has no record yet. */
-std::optional<i32> noteSetting(const char *function, u32 path, const Setting &setting,
-                               const void *record)
-{
-    std::vector<u8> argument(sizeof(path) + (record ? setting.size : 0));
-    memcpy(argument.data(), &path, sizeof(path));
-    if (record)
-        memcpy(argument.data() + sizeof(path), record, setting.size);
-    return board::noteItem(function, setting.parameter, argument);
 }
 
 /** Runs an action on an open path under the lock; -1 when it is not open. */
@@ -163,11 +151,11 @@ i32 hd_videocap_set(u32 path, u32 parameter, const void *record)
     const Setting *setting = findSetting(path, parameter);
     if (!setting || setting->isReadOnly)
         return -1;
-    if (auto refused = noteSetting("hd_videocap_set", path, *setting, record))
+    if (auto refused =
+            board::noteSetting("hd_videocap_set", path, parameter, record, setting->size))
         return *refused;
     return withOpenPath(path, [&](Path &opened) {
-        auto *first = static_cast<const u8 *>(record);
-        opened.records[parameter].assign(first, first + setting->size);
+        opened.settings.set(parameter, record, setting->size);
         apply(board::findPath(path)->device, opened, parameter, record);
         return 0;
     });
@@ -180,7 +168,7 @@ i32 hd_videocap_get(u32 path, u32 parameter, void *record)
         return -1;
     auto refused = parameter == SOC_CAPTURE_STATUS_PARAM // asked for all the time
                        ? board::countCall("hd_videocap_get 2")
-                       : noteSetting("hd_videocap_get", path, *setting, nullptr);
+                       : board::noteSetting("hd_videocap_get", path, parameter, nullptr, 0);
     if (refused)
         return *refused;
     return withOpenPath(path, [&](Path &opened) {
@@ -190,9 +178,7 @@ i32 hd_videocap_get(u32 path, u32 parameter, void *record)
             u32 camera = board::findPath(path)->device;
             *static_cast<SOC_CAPTURE_STATUS *>(record) = {board::frameNumber(camera)};
         } else {
-            std::vector<u8> &stored = opened.records[parameter];
-            stored.resize(setting->size);
-            memcpy(record, stored.data(), setting->size);
+            opened.settings.get(parameter, record, setting->size);
         }
         return 0;
     });

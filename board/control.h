@@ -113,4 +113,12 @@ u32 shownTime(const u8 *luma, u32 width, u32 height, u32 stride);
 /** Lets the decoder unit give its next pictures as 4:2:2 instead of NV12. */
 void decodeAsYuv422(bool isWanted);
 
+// --- Video processing --------------------------------------------------------------------------
+
+/**
+ * Lets a path make its next picture now, as a device does that works ahead: the next pull gives it,
+ * whatever is set until then. False when there is none to make.
+ */
+bool makePictureAhead(u32 path);
+
 } // namespace board

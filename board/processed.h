@@ -8,10 +8,11 @@
 
 namespace board {
 
-/** How far a consumer has come; it begins anew when its input is bound to another source. */
+/** How far a consumer has come in the pictures of an output; a new one stands at the beginning. */
 struct PicturePosition {
-    u32 source = 0;
-    u64 number = 0;
+    u32 source = 0; // what feeds the output's device
+    u64 number = 0; // the last picture there
+    u64 given = 0;  // pictures that the output has had for this consumer, those left out included
 };
 
 struct PictureWish {

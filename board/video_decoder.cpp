@@ -369,3 +369,11 @@ i32 hd_videodec_pull_out_buf(u32 path, SOC_VIDEO_FRAME *frame, i32 waitMs)
         return refused;
     return waitFor(waitMs, [&] { return decoder->pull(*frame); }) ? 0 : timedOut;
 }
+
+i32 hd_videodec_bind(u32 output, u32 input)
+{
+    const u32 ids[] = {output, input};
+    if (auto ordered = noteCall("hd_videodec_bind", ids))
+        return *ordered;
+    return findDecoder(output) ? bindOutput(output, input) : refused;
+}

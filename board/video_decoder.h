@@ -54,4 +54,5 @@ i32 hd_videodec_push_in_buf(u32 path, const SOC_BITSTREAM *in, SOC_VIDEO_FRAME *
 /** Follows every push, refused or not, and every successful pull. */
 i32 hd_videodec_release_out_buf(u32 path, SOC_VIDEO_FRAME *frame);
 i32 hd_videodec_pull_out_buf(u32 path, SOC_VIDEO_FRAME *frame, i32 waitMs); // -15 after the wait
+i32 hd_videodec_bind(u32 output, u32 input); // of a processing device
 }

@@ -159,6 +159,7 @@ TEST_F(BoardCapture, FeedsWhatIsBoundToIt)
     EXPECT_EQ(source->unit, board::Unit::Capture);
     EXPECT_EQ(source->device, 1U);
     SOC_VIDEO_FRAME frame = {};
+    EXPECT_TRUE(board::waitForFrame(source->device, 1, 1000));
     EXPECT_TRUE(board::takeNewestFrame(source->device, frame));
     EXPECT_TRUE(board::dropBlock(frame.block));
 
