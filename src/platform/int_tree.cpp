@@ -4,87 +4,28 @@
 #include <cstdio>
 
 #include "platform/heap.h"
+#include "platform/red_black.h"
+
+using dsp::Side;
 
 RBTreeNode *RBTreeEndNode;
 
 namespace {
 
-enum Side { Left, Right };
-
-Side opposite(Side side)
-{
-    return side == Left ? Right : Left;
-}
-
-RBTreeNode *&child(RBTreeNode *node, Side side)
-{
-    return side == Left ? node->left : node->right;
-}
-
-Side sideOf(const RBTreeNode *node)
-{
-    return node->parent->left == node ? Left : Right;
-}
-
-bool isRed(const RBTreeNode *node) // a missing child is black
-{
-    return node && node->colour == RB_RED;
-}
-
-/** Turns a subtree towards a side: the child opposite becomes the top and is returned. */
-RBTreeNode *rotate(RBTreeNode *top, Side side)
-{
-    RBTreeNode *newTop = child(top, opposite(side));
-    RBTreeNode *inner = child(newTop, side);
-    newTop->parent = top->parent;
-    if (top->parent)
-        child(top->parent, sideOf(top)) = newTop;
-    child(newTop, side) = top;
-    top->parent = newTop;
-    child(top, opposite(side)) = inner;
-    if (inner)
-        inner->parent = top;
-    return newTop;
-}
-
-/** Rotations move a root down; this finds the one above it. */
-RBTreeNode *rootAbove(RBTreeNode *node)
-{
-    while (node->parent)
-        node = node->parent;
-    return node;
-}
-
-/** Makes up for a black leaf that is about to go: its side will have one black node too few. */
-void compensate(RBTreeNode *node)
-{
-    while (node->parent && !isRed(node)) {
-        RBTreeNode *parent = node->parent;
-        const Side side = sideOf(node);
-        RBTreeNode *sibling = child(parent, opposite(side));
-        if (!sibling) // only in a tree that was coloured by hand
-            return;
-        if (isRed(sibling)) {
-            sibling->colour = RB_BLACK;
-            parent->colour = RB_RED;
-            rotate(parent, side);
-            continue;
-        }
-        if (!isRed(sibling->left) && !isRed(sibling->right)) {
-            sibling->colour = RB_RED;
-            node = parent;
-            continue;
-        }
-        if (!isRed(child(sibling, opposite(side))))
-            sibling = rotate(sibling, opposite(side));
-        sibling->colour = parent->colour;
-        parent->colour = RB_BLACK;
-        child(sibling, opposite(side))->colour = RB_BLACK;
-        rotate(parent, side);
-        return;
+struct Links {
+    static RBTreeNode *&child(RBTreeNode *node, Side side)
+    {
+        return side == Side::Left ? node->left : node->right;
     }
-    node->colour = RB_BLACK;
-}
+
+    static RBTreeNode *parentOf(const RBTreeNode *node) { return node->parent; }
+    static void setParent(RBTreeNode *node, RBTreeNode *parent) { node->parent = parent; }
+    static bool isRed(const RBTreeNode *node) { return node && node->colour == RB_RED; }
+
+    static void setRed(RBTreeNode *node, bool isRed) { node->colour = isRed ? RB_RED : RB_BLACK; }
+};
+
+using Tree = dsp::RedBlackTree<RBTreeNode, Links>;
 
 void release(RBTreeNode *node)
 {
@@ -183,27 +124,7 @@ RBTreeNode *inserRB(RBTreeNode *root, i32 key, RBTreeNode *parent)
 
 RBTreeNode *rebalance3(RBTreeNode *node, RBTreeNode *root)
 {
-    while (isRed(node->parent) && node->parent->parent) {
-        RBTreeNode *parent = node->parent;
-        RBTreeNode *top = parent->parent;
-        const Side side = sideOf(parent);
-        RBTreeNode *uncle = child(top, opposite(side));
-        if (isRed(uncle)) {
-            parent->colour = RB_BLACK;
-            uncle->colour = RB_BLACK;
-            top->colour = RB_RED;
-            node = top;
-            continue;
-        }
-        if (sideOf(node) != side)
-            parent = rotate(parent, side);
-        parent->colour = RB_BLACK;
-        top->colour = RB_RED;
-        rotate(top, opposite(side));
-        break;
-    }
-    root = rootAbove(root);
-    root->colour = RB_BLACK;
+    Tree(root).balanceInsertion(node);
     return root;
 }
 
@@ -222,25 +143,22 @@ RBTreeNode *Delete(RBTreeNode *start, i32 key, RBTreeNode *root)
         node->key = below->key;
         node = below;
     }
-    if (!isRed(node))
-        compensate(node);
-    root = rootAbove(root);
-    if (node->parent)
-        child(node->parent, sideOf(node)) = nullptr;
-    else
-        root = nullptr;
+    Tree tree(root);
+    tree.replace(node, nullptr);
+    if (!Links::isRed(node))
+        tree.balanceRemoval(node->parent);
     release(node);
     return root;
 }
 
 RBTreeNode *left_rotation(RBTreeNode *node)
 {
-    return rotate(node, Left);
+    return Tree(node).rotate(node, Side::Left);
 }
 
 RBTreeNode *right_rotation(RBTreeNode *node)
 {
-    return rotate(node, Right);
+    return Tree(node).rotate(node, Side::Right);
 }
 
 RBTreeNode *FindMin(RBTreeNode *node)
