@@ -10,14 +10,21 @@ LOG_SOURCE("DSP", "sal_json");
 
 namespace {
 
-/** Appends `count` new items; answers how many there was memory for. */
+// What several functions share logs in the name of the one that was called.
+
+/** Fills a new array with one item for each value; without memory for all it is deleted. */
 template <typename Value>
-i32 appendItems(cJSON *array, const Value *values, i32 count, cJSON *(*create)(Value))
+cJSON *fillArray(const char *function, cJSON *array, const Value *values, i32 count,
+                 cJSON *(*create)(Value), const char *failure)
 {
-    for (i32 i = 0; i < count; i++)
-        if (!cJSON_AddItemToArray(array, create(values[i])))
-            return i;
-    return count;
+    for (i32 i = 0; array && i < count; i++) {
+        if (!cJSON_AddItemToArray(array, create(values[i]))) {
+            dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, failure, i);
+            cJSON_Delete(array);
+            return nullptr;
+        }
+    }
+    return array;
 }
 
 /** Gives a new item to an object; one that it does not take is deleted. */
@@ -29,30 +36,52 @@ i32 addNewItem(cJSON *object, const char *name, cJSON *item)
     return result;
 }
 
-/**
- * The first member of one of the wanted types whose key begins with `key`. Failures are logged in
- * the name of the calling function.
- */
+i32 addConstant(const char *function, cJSON *object, const char *name, cJSON *(*create)())
+{
+    if (!object || !name) {
+        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__,
+                      "input args error! object(%p) name(%p)", object, name);
+        return -1;
+    }
+    return addNewItem(object, name, create());
+}
+
+/** The first member of one of the wanted types whose key begins with `key`. */
 const cJSON *findMember(const char *function, const cJSON *first, const char *key, const void *pOut,
                         i32 types)
 {
-    auto report = [function](const char *format, auto... values) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, format, values...);
-    };
     if (!first || !key || !pOut) {
-        report("input args error! object(%p) name(%p) item(%p)", first, key, pOut);
+        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__,
+                      "input args error! object(%p) name(%p) item(%p)", first, key, pOut);
         return nullptr;
     }
     for (const cJSON *member = first; member; member = member->next) {
         if (!member->string) {
-            report("key %p", member->string);
+            dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, "key %p", member->string);
             return nullptr;
         }
         if ((member->type & types) && strncmp(member->string, key, strlen(key)) == 0)
             return member;
     }
-    report("find object(key %s) failed!", key);
+    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, "find object(key %s) failed!",
+                  key);
     return nullptr;
+}
+
+/** Looks up an object or array and steps into it. */
+i32 findFirstChild(const char *function, const cJSON *first, const char *key, cJSON **pOut,
+                   i32 type)
+{
+    const cJSON *member = findMember(function, first, key, pOut, type);
+    if (!member)
+        return -1;
+    if (!member->child) {
+        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, "key %s, child %p", key,
+                      member->child);
+        return -1;
+    }
+    *pOut = member->child;
+    return 0;
 }
 
 } // namespace
@@ -105,18 +134,11 @@ cJSON *SAL_jsonCreateIntArray(const i32 *numbers, i32 count)
         return nullptr;
     }
     cJSON *array = SAL_jsonCreateArray();
-    if (!array) {
+    if (!array)
         LOG_ERROR("SAL_jsonCreateArray error!");
-        return nullptr;
-    }
-    i32 appended = appendItems<i32>(array, numbers, count,
-                                    [](i32 number) { return cJSON_CreateNumber(number); });
-    if (appended < count) {
-        LOG_ERROR("SAL_jsonCreateIntNumber[%d] error!", appended);
-        cJSON_Delete(array);
-        return nullptr;
-    }
-    return array;
+    return fillArray<i32>(
+        __func__, array, numbers, count, [](i32 number) { return cJSON_CreateNumber(number); },
+        "SAL_jsonCreateIntNumber[%d] error!");
 }
 
 cJSON *SAL_jsonCreateDoubleArray(const double *numbers, i32 count)
@@ -125,16 +147,8 @@ cJSON *SAL_jsonCreateDoubleArray(const double *numbers, i32 count)
         LOG_ERROR("input args error! numbers(%p) count(%d)", numbers, count);
         return nullptr;
     }
-    cJSON *array = SAL_jsonCreateArray();
-    if (!array)
-        return nullptr;
-    i32 appended = appendItems(array, numbers, count, cJSON_CreateNumber);
-    if (appended < count) {
-        LOG_ERROR("SAL_jsonCreateDoubleNumber[%d] error!", appended);
-        cJSON_Delete(array);
-        return nullptr;
-    }
-    return array;
+    return fillArray(__func__, SAL_jsonCreateArray(), numbers, count, cJSON_CreateNumber,
+                     "SAL_jsonCreateDoubleNumber[%d] error!");
 }
 
 cJSON *SAL_jsonCreateStringArray(const char *const *strings, i32 count)
@@ -143,16 +157,8 @@ cJSON *SAL_jsonCreateStringArray(const char *const *strings, i32 count)
         LOG_ERROR("input args error! srings(%p) count(%d)", strings, count);
         return nullptr;
     }
-    cJSON *array = SAL_jsonCreateArray();
-    if (!array)
-        return nullptr;
-    i32 appended = appendItems(array, strings, count, cJSON_CreateString);
-    if (appended < count) {
-        LOG_ERROR("SAL_jsonCreateString[%d] error!", appended);
-        cJSON_Delete(array);
-        return nullptr;
-    }
-    return array;
+    return fillArray(__func__, SAL_jsonCreateArray(), strings, count, cJSON_CreateString,
+                     "SAL_jsonCreateString[%d] error!");
 }
 
 i32 SAL_jsonAddItemToArray(cJSON *array, cJSON *item)
@@ -175,29 +181,17 @@ i32 SAL_jsonAddItemToObject(cJSON *object, const char *name, cJSON *item)
 
 i32 SAL_jsonAddNullToObject(cJSON *object, const char *name)
 {
-    if (!object || !name) {
-        LOG_ERROR("input args error! object(%p) name(%p)", object, name);
-        return -1;
-    }
-    return addNewItem(object, name, cJSON_CreateNull());
+    return addConstant(__func__, object, name, cJSON_CreateNull);
 }
 
 i32 SAL_jsonAddTrueToObject(cJSON *object, const char *name)
 {
-    if (!object || !name) {
-        LOG_ERROR("input args error! object(%p) name(%p)", object, name);
-        return -1;
-    }
-    return addNewItem(object, name, cJSON_CreateTrue());
+    return addConstant(__func__, object, name, cJSON_CreateTrue);
 }
 
 i32 SAL_jsonAddFalseToObject(cJSON *object, const char *name)
 {
-    if (!object || !name) {
-        LOG_ERROR("input args error! object(%p) name(%p)", object, name);
-        return -1;
-    }
-    return addNewItem(object, name, cJSON_CreateFalse());
+    return addConstant(__func__, object, name, cJSON_CreateFalse);
 }
 
 i32 SAL_jsonAddBoolToObject(cJSON *object, const char *name, i32 b)
@@ -278,28 +272,12 @@ i32 SAL_jsonDeleteItemFromObject(cJSON *object, const char *name)
 
 i32 SAL_jsonGetItemFromObject(const cJSON *first, const char *key, cJSON **pOut)
 {
-    const cJSON *member = findMember(__func__, first, key, pOut, cJSON_Object);
-    if (!member)
-        return -1;
-    if (!member->child) {
-        LOG_ERROR("key %s, child %p", key, member->child);
-        return -1;
-    }
-    *pOut = member->child;
-    return 0;
+    return findFirstChild(__func__, first, key, pOut, cJSON_Object);
 }
 
 i32 SAL_jsonGetArrayFromObject(const cJSON *first, const char *key, cJSON **pOut)
 {
-    const cJSON *member = findMember(__func__, first, key, pOut, cJSON_Array);
-    if (!member)
-        return -1;
-    if (!member->child) {
-        LOG_ERROR("key %s, child %p", key, member->child);
-        return -1;
-    }
-    *pOut = member->child;
-    return 0;
+    return findFirstChild(__func__, first, key, pOut, cJSON_Array);
 }
 
 i32 SAL_jsonGetBoolFromObject(const cJSON *first, const char *key, i32 *pOut)

@@ -43,27 +43,32 @@ bool holds(const SAL_QUE &queue, u32 value)
 }
 
 /**
- * Waits as long as the queue holds `count` values (none, or all that fit): 0, EAGAIN when the
- * caller does not wait, or the error of the system's wait.
+ * Waits as long as the queue holds `count` values (none, or all that fit): 0, -1 when the caller
+ * does not wait or the wait fails, -2 on time-out. Failures are logged in the name of the caller.
  */
-int waitWhileCountIs(SAL_QUE &queue, u32 count, pthread_cond_t &change, u32 timeout)
+i32 waitWhileCountIs(const char *function, SAL_QUE &queue, u32 count, pthread_cond_t &change,
+                     u32 timeout)
 {
     if (queue.count != count)
         return 0;
     if (timeout == SAL_NO_WAIT)
-        return EAGAIN;
-    timespec deadline = dsp::deadlineAfter(timeout);
-    int result = 0;
-    while (queue.count == count && result == 0)
-        result = timeout == SAL_WAIT_FOREVER
-                     ? pthread_cond_wait(&change, &queue.lock)
-                     : pthread_cond_timedwait(&change, &queue.lock, &deadline);
-    return queue.count != count ? 0 : result;
-}
-
-const char *waitName(u32 timeout)
-{
-    return timeout == SAL_WAIT_FOREVER ? "pthread_cond_wait" : "pthread_cond_timedwait";
+        return -1;
+    const bool isEndless = timeout == SAL_WAIT_FOREVER;
+    // One deadline for all wake-ups, else a busy queue could put it off for ever.
+    const timespec deadline = isEndless ? timespec{} : dsp::deadlineAfter(timeout);
+    int error = 0;
+    while (queue.count == count && error == 0)
+        error = isEndless ? pthread_cond_wait(&change, &queue.lock)
+                          : pthread_cond_timedwait(&change, &queue.lock, &deadline);
+    if (queue.count != count)
+        return 0;
+    if (error == ETIMEDOUT)
+        return -2;
+    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__,
+                  isEndless ? "pthread_cond_wait failed, ret:%d"
+                            : "pthread_cond_timedwait failed, ret:%d",
+                  error);
+    return -1;
 }
 
 } // namespace
@@ -112,13 +117,8 @@ i32 SAL_quePut(SAL_QUE *queue, u32 value, u32 timeout)
     dsp::Cleanup unlock([&] { pthread_mutex_unlock(&queue->lock); });
     LOG_DEBUG("len=%d count=%d curRd=%d curWr=%d", queue->len, queue->count, queue->curRd,
               queue->curWr);
-    if (int result = waitWhileCountIs(*queue, queue->len, queue->notFull, timeout)) {
-        if (result == ETIMEDOUT)
-            return -2;
-        if (result != EAGAIN)
-            LOG_ERROR("%s failed, ret:%d", waitName(timeout), result);
-        return -1;
-    }
+    if (i32 result = waitWhileCountIs(__func__, *queue, queue->len, queue->notFull, timeout))
+        return result;
     if (holds(*queue, value)) {
         LOG_ERROR("queue elemet already exist! element:%p,count:%d,curRd:%d, curWr:%d!!",
                   reinterpret_cast<void *>(value), queue->count, queue->curRd, queue->curWr);
@@ -136,13 +136,8 @@ i32 SAL_queGet(SAL_QUE *queue, u32 *pValue, u32 timeout)
 {
     pthread_mutex_lock(&queue->lock);
     dsp::Cleanup unlock([&] { pthread_mutex_unlock(&queue->lock); });
-    if (int result = waitWhileCountIs(*queue, 0, queue->notEmpty, timeout)) {
-        if (result == ETIMEDOUT)
-            return -2;
-        if (result != EAGAIN)
-            LOG_ERROR("%s failed, ret:%d", waitName(timeout), result);
-        return -1;
-    }
+    if (i32 result = waitWhileCountIs(__func__, *queue, 0, queue->notEmpty, timeout))
+        return result;
     if (!pValue)
         return -1;
     *pValue = queue->slots[queue->curRd];
