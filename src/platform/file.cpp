@@ -119,8 +119,7 @@ i32 SAL_fileWrite(const void *buf, u32 size, u32 n, FILE *stream)
     if (!buf || !stream)
         return -1;
     u32 written = fwrite(buf, size, n, stream);
-    fflush(stream);
-    return written;
+    return fflush(stream) == 0 ? written : 0; // a full disk shows here
 }
 
 i32 SAL_fileRead(void *buf, u32 size, u32 n, FILE *stream)

@@ -18,8 +18,7 @@ u32 even(float position)
     return dsp::alignUp(static_cast<u32>(position), 2);
 }
 
-/** Where a stretch lies that reaches `half` to both sides of the centre, kept inside the picture.
- */
+/** Where a stretch begins that reaches `half` to both sides of its centre, inside the picture. */
 float place(float centre, float half, u32 length, u32 pictureLength)
 {
     if (centre < half)

@@ -54,6 +54,9 @@ TEST(File, AppendsReplacesAndReadsWhole)
     ASSERT_EQ(symlink("/dev/full", board::machinePath(fullDisk).c_str()), 0);
     EXPECT_EQ(SAL_WriteFile(fullDisk, "abc", 3), -1);
     EXPECT_EQ(SAL_WriteFileWb(fullDisk, "abc", 3), -1);
+    FILE *stream = fopen("/dev/full", "w");
+    EXPECT_EQ(SAL_fileWrite("abc", 1, 3, stream), 0);
+    fclose(stream);
 }
 
 TEST(File, IndexGoesInFrontOfARecording)
