@@ -1,7 +1,6 @@
-// Each subject has a source file of its own with BENCH(name) { ... }; the program runs them all.
+// Each subject has a source file of its own with BENCH(Name) { ... }; the program runs them all.
 #pragma once
 
-#include <cstddef>
 #include <functional>
 
 #include "dsp/types.h"
@@ -15,11 +14,15 @@ struct Entry {
     Entry *next = nullptr;
 };
 
-/** The best of several runs, in microseconds for one call. */
-double measure(const std::function<void()> &work);
+using Work = std::function<void()>;
 
-/** Prints one line: both times and how many times as fast as the other ours is. */
-void compare(const char *subject, double ours, const char *other, double theirs);
+/**
+ * Runs both in turn, so that a busy machine slows them alike, and prints one line: the best time of
+ * each, and how many times as fast as the other ours is. Work that does its thing many times in one
+ * call names the number.
+ */
+void compare(const char *subject, const Work &ours, const char *other, const Work &theirs,
+             u32 times = 1);
 
 } // namespace bench
 

@@ -31,11 +31,11 @@ BENCH(JpegDecoder)
     SAL_FRAME_BUF in = {}, out = {};
     in.virAddr[0] = file.data();
     in.bufLen = file.size();
-    double ours = bench::measure([&] {
+    auto decode = [&] {
         out.virAddr[0] = picture.data();
         out.bufLen = picture.size();
         Jdec_drvSoftJpgProc(&in, &out);
-    });
+    };
 
     QJAJPGD_STREAM stream = {file.data(), u32(file.size())};
     QJAJPGD_IMAGE_INFO info = {};
@@ -48,7 +48,6 @@ BENCH(JpegDecoder)
     QJAJPGD_Create(&info, memory, &handle);
     QJAJPGD_OUTPUT decoded = {};
     decoded.plane[0] = picture.data();
-    double bare =
-        bench::measure([&] { QJAJPGD_Process(handle, &stream, 8, &decoded, sizeof(decoded)); });
-    bench::compare("JPEG of 1920 x 1080 in software", ours, "bare library call", bare);
+    bench::compare("JPEG of 1920 x 1080 in software", decode, "bare library call",
+                   [&] { QJAJPGD_Process(handle, &stream, 8, &decoded, sizeof(decoded)); });
 }

@@ -12,21 +12,23 @@ static void keep()
     asm volatile("" ::: "memory");
 }
 
-BENCH(memoryCopy)
+BENCH(MemoryCopy)
 {
     for (u32 size : {64U, 1400U, 1920U * 1080 * 3 / 2}) {
         std::vector<u8> source(size, 1);
         std::vector<u8> destination(size);
-        double ours = bench::measure([&] {
-            SAL_memCpy(destination.data(), source.data(), size);
-            keep();
-        });
-        double theirs = bench::measure([&] {
-            memcpy(destination.data(), source.data(), size);
-            keep();
-        });
         char subject[64];
         snprintf(subject, sizeof(subject), "SAL_memCpy, %u bytes", size);
-        bench::compare(subject, ours, "memcpy", theirs);
+        bench::compare(
+            subject,
+            [&] {
+                SAL_memCpy(destination.data(), source.data(), size);
+                keep();
+            },
+            "memcpy",
+            [&] {
+                memcpy(destination.data(), source.data(), size);
+                keep();
+            });
     }
 }

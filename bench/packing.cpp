@@ -13,7 +13,6 @@ BENCH(Packing)
     const u8 sps[] = {0, 0, 0, 1, 0x67, 1, 2, 3};
     const u8 pps[] = {0, 0, 0, 1, 0x68, 1, 2, 3};
     memcpy(slice.data(), start, sizeof(start));
-    double bare = bench::measure([&] { memcpy(copy.data(), slice.data(), length); });
 
     for (u32 type : {MUX_RTP, MUX_PS}) {
         MUX_PRM prm = {};
@@ -36,12 +35,12 @@ BENCH(Packing)
         in.uiNaluNum = 3;
         in.pOutBuf = out.data();
         in.uiOutBufSize = static_cast<u32>(out.size());
-        double packed = bench::measure([&] {
+        auto pack = [&] {
             in.u64Pts += 40;
             MuxControl(MUX_Process, &in, nullptr);
-        });
-        bench::compare(type == MUX_RTP ? "key frame as RTP" : "key frame as program stream", packed,
-                       "memcpy", bare);
+        };
+        bench::compare(type == MUX_RTP ? "key frame as RTP" : "key frame as program stream", pack,
+                       "memcpy", [&] { memcpy(copy.data(), slice.data(), length); });
         MuxControl(MUX_Destory, &prm, nullptr);
     }
 }

@@ -4,13 +4,13 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <memory>
 #include <random>
 #include <vector>
 
 #include "bench/bench.h"
 #include "platform/bmp.h"
 #include "platform/down_sample.h"
-#include "platform/log.h"
 
 namespace {
 
@@ -35,26 +35,27 @@ struct Picture {
     u8 *data;
 };
 
-/** The time that libswscale takes from one picture to another. */
-double measureSwscale(const Picture &from, const Picture &to)
+/** The same work by libswscale, from one picture to another. */
+bench::Work bySwscale(const Picture &from, const Picture &to)
 {
-    SwsContext *context = sws_getContext(from.width, from.height, from.format, to.width, to.height,
-                                         to.format, SWS_FAST_BILINEAR, nullptr, nullptr, nullptr);
-    auto planesOf = [](const Picture &picture, u8 *planes[4], int strides[4]) {
-        planes[0] = picture.data;
-        planes[1] = picture.data + picture.width * picture.height;
-        strides[0] = picture.format == AV_PIX_FMT_NV12 ? picture.width : picture.width * 3;
-        strides[1] = picture.width;
+    std::shared_ptr<SwsContext> context(
+        sws_getContext(from.width, from.height, from.format, to.width, to.height, to.format,
+                       SWS_FAST_BILINEAR, nullptr, nullptr, nullptr),
+        sws_freeContext);
+    return [=] {
+        auto planesOf = [](const Picture &picture, u8 *planes[4], int strides[4]) {
+            planes[0] = picture.data;
+            planes[1] = picture.data + picture.width * picture.height;
+            strides[0] = picture.format == AV_PIX_FMT_NV12 ? picture.width : picture.width * 3;
+            strides[1] = picture.width;
+        };
+        u8 *source[4] = {}, *destination[4] = {};
+        int sourceStrides[4] = {}, destinationStrides[4] = {};
+        planesOf(from, source, sourceStrides);
+        planesOf(to, destination, destinationStrides);
+        sws_scale(context.get(), source, sourceStrides, 0, from.height, destination,
+                  destinationStrides);
     };
-    u8 *source[4] = {}, *destination[4] = {};
-    int sourceStrides[4] = {}, destinationStrides[4] = {};
-    planesOf(from, source, sourceStrides);
-    planesOf(to, destination, destinationStrides);
-    double time = bench::measure([&] {
-        sws_scale(context, source, sourceStrides, 0, from.height, destination, destinationStrides);
-    });
-    sws_freeContext(context);
-    return time;
 }
 
 } // namespace
@@ -63,14 +64,15 @@ BENCH(Nv12ToBmp)
 {
     std::vector<u8> picture = makeNv12(bmpSize);
     std::vector<u8> bmp(bmpSize);
-    double theirs = measureSwscale({AV_PIX_FMT_NV12, width, height, picture.data()},
-                                   {AV_PIX_FMT_BGR24, width, height, bmp.data()});
-    // The picture is replaced: later rounds convert other bytes.
-    double ours = bench::measure([&] {
-        u32 length = 0;
-        SAL_nv12Tobmp(picture.data(), width, height, bmpSize, &length);
-    });
-    bench::compare("NV12 to BMP, 1920 x 1080", ours, "libswscale", theirs);
+    bench::compare(
+        "NV12 to BMP, 1920 x 1080",
+        [&] { // replaces the picture: later rounds convert other bytes
+            u32 length = 0;
+            SAL_nv12Tobmp(picture.data(), width, height, bmpSize, &length);
+        },
+        "libswscale",
+        bySwscale({AV_PIX_FMT_NV12, width, height, picture.data()},
+                  {AV_PIX_FMT_BGR24, width, height, bmp.data()}));
 }
 
 BENCH(BmpToNv12)
@@ -79,14 +81,15 @@ BENCH(BmpToNv12)
     std::vector<u8> nv12(width * height * 3 / 2);
     u32 length = 0;
     SAL_nv12Tobmp(bmp.data(), width, height, bmpSize, &length);
-    double theirs = measureSwscale({AV_PIX_FMT_BGR24, width, height, bmp.data() + bmpHeader},
-                                   {AV_PIX_FMT_NV12, width, height, nv12.data()});
-    SAL_logLevel(LOG_LEVEL_ERROR); // each picture is reported
-    double ours = bench::measure([&] {
-        u32 w, h;
-        SAL_bmpPicDec(bmp.data(), length, nv12.data(), &w, &h);
-    });
-    bench::compare("BMP to NV12, 1920 x 1080", ours, "libswscale", theirs);
+    bench::compare(
+        "BMP to NV12, 1920 x 1080",
+        [&] {
+            u32 w, h;
+            SAL_bmpPicDec(bmp.data(), length, nv12.data(), &w, &h);
+        },
+        "libswscale",
+        bySwscale({AV_PIX_FMT_BGR24, width, height, bmp.data() + bmpHeader},
+                  {AV_PIX_FMT_NV12, width, height, nv12.data()}));
 }
 
 BENCH(FaceDownSampling)
@@ -95,10 +98,11 @@ BENCH(FaceDownSampling)
     constexpr u32 smallHeight = 360;
     std::vector<u8> picture = makeNv12(width * height * 3 / 2);
     std::vector<u8> small(smallWidth * smallHeight * 3 / 2);
-    double theirs = measureSwscale({AV_PIX_FMT_NV12, width, height, picture.data()},
-                                   {AV_PIX_FMT_NV12, smallWidth, smallHeight, small.data()});
     ZORDS_FRAME_PRM prm = {picture.data(), width,      height,     width, 0,
                            small.data(),   smallWidth, smallHeight};
-    double ours = bench::measure([&] { ZORDS_DownSmpOneFrame_NV12(&prm); });
-    bench::compare("face down-sampling, 1920 x 1080 to 640 x 360", ours, "libswscale", theirs);
+    bench::compare(
+        "1920 x 1080 to 640 x 360 for faces", [&] { ZORDS_DownSmpOneFrame_NV12(&prm); },
+        "libswscale",
+        bySwscale({AV_PIX_FMT_NV12, width, height, picture.data()},
+                  {AV_PIX_FMT_NV12, smallWidth, smallHeight, small.data()}));
 }

@@ -40,34 +40,35 @@ private:
     std::deque<u32> values_;
 };
 
+/** Sends all values from a thread of its own to this one. */
+template <typename Put, typename Get>
+void sendValues(Put put, Get get)
+{
+    std::thread producer([&] {
+        for (u32 i = 0; i < values; i++)
+            put(i);
+    });
+    for (u32 i = 0; i < values; i++)
+        get();
+    producer.join();
+}
+
 } // namespace
 
-BENCH(queue)
+BENCH(Queue)
 {
     SAL_QUE *queue = nullptr;
     SAL_queCreate(&queue, places);
-    double ours = bench::measure([queue] {
-        std::thread producer([queue] {
-            for (u32 i = 0; i < values; i++)
-                SAL_quePut(queue, i, SAL_WAIT_FOREVER);
-        });
+    auto put = [&](u32 value) { SAL_quePut(queue, value, SAL_WAIT_FOREVER); };
+    auto get = [&] {
         u32 value;
-        for (u32 i = 0; i < values; i++)
-            SAL_queGet(queue, &value, SAL_WAIT_FOREVER);
-        producer.join();
-    });
-    SAL_queDelete(queue);
-
+        SAL_queGet(queue, &value, SAL_WAIT_FOREVER);
+    };
     StandardQueue standard;
-    double theirs = bench::measure([&standard] {
-        std::thread producer([&standard] {
-            for (u32 i = 0; i < values; i++)
-                standard.put(i);
-        });
-        for (u32 i = 0; i < values; i++)
-            standard.get();
-        producer.join();
-    });
-    bench::compare("SAL_QUE, one value between two threads", ours / values, "deque and conditions",
-                   theirs / values);
+    bench::compare(
+        "SAL_QUE, one value between two threads", [&] { sendValues(put, get); },
+        "deque and conditions",
+        [&] { sendValues([&](u32 value) { standard.put(value); }, [&] { standard.get(); }); },
+        values);
+    SAL_queDelete(queue);
 }

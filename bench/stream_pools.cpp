@@ -17,18 +17,18 @@ BENCH(StreamPools)
     InitDspSys(&para, nullptr);
     para->netPool[MAIN_STREAM_CHN][0].vAddr = ring.data();
     para->netPool[MAIN_STREAM_CHN][0].TotalLen = ring.size();
-    double ours = bench::measure([&] {
+    auto write = [&] {
         NET_POOL_WRITE request = {packet.data(), packetSize, 0};
         for (u32 i = 0; i < packets; i++)
             SystemPrm_writeToNetPool(0, MAIN_STREAM_CHN, &request);
-    });
+    };
 
     u32 at = 0;
-    double bare = bench::measure([&] {
+    auto copy = [&] {
         for (u32 i = 0; i < packets; i++) {
             memcpy(ring.data() + at, packet.data(), packetSize);
             at = at + 2 * packetSize < ring.size() ? at + packetSize : 0;
         }
-    });
-    bench::compare("network pool, 1,000 packets of 1,400 bytes", ours, "memcpy", bare);
+    };
+    bench::compare("one packet of 1,400 bytes to a network pool", write, "memcpy", copy, packets);
 }
