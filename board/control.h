@@ -121,4 +121,23 @@ void decodeAsYuv422(bool isWanted);
  */
 bool makePictureAhead(u32 path);
 
+// --- USB camera ----------------------------------------------------------------------------------
+
+/** Plugs the camera in at /dev/video<number>, where it was or elsewhere; -1 pulls it out. */
+void plugUsbCamera(i32 number);
+
+/** No frame comes any more until the USB power has been off and on. */
+void hangUsbCamera();
+
+struct UsbCameraSettings {
+    std::string card = "5M AF";
+    u32 capabilities = 0x04000001;
+    u32 mostBuffers = 32;
+    bool takesUserMemory = true;
+};
+void setUsbCamera(const UsbCameraSettings &settings);
+
+/** What the driver says about the next frame, in place of the truth. */
+void answerNextUsbFrame(u32 index, u32 bytesUsed);
+
 } // namespace board

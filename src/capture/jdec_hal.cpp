@@ -65,7 +65,7 @@ i32 Jdec_halCheckPic(const SAL_FRAME_BUF &pic, const SAL_FRAME_BUF &out)
         return -1;
     }
     if (u64 pixels = u64(pic.width) * pic.height; pixels > maxPixels) {
-        LOG_ERROR("hard jdec pix %llu > %d ", pixels, maxPixels);
+        LOG_ERROR("hard jdec pix %d > %d ", i32(std::min<u64>(pixels, INT32_MAX)), maxPixels);
         return -1;
     }
     if (out.dataFormat != SAL_FORMAT_NV12 && out.dataFormat != JDEC_FORMAT_NO_BMP) {

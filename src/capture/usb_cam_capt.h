@@ -10,10 +10,12 @@ struct USB_CAM_CAPT_CTRL;
 extern "C" {
 /** Prepares the capture object; the handle's outPort is the port of its pictures. */
 i32 usbCamCapt_drvCreate(u32 idx, JDEC_CHAN **pHandle);
-/** Searches until a camera has started; -1 when the search was stopped. */
+
+/** Waits until a camera has started; -1 when a stop comes first. 0 also while one runs. */
 i32 usbCapt_drvFrameStart();
 i32 usbCapt_drvFrameStop();
 
+/** Tries one node after the other until a camera has started, or `run` is cleared (-1). */
 i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl);
 i32 usbCamCapt_drvDevStart(const char *nodeName);
 i32 usbCamCapt_drvDevExit();
@@ -21,5 +23,4 @@ void *usbCam_drvGetFramesThr(void *pCtrl);
 
 void usbCamCapt_drvSaveJpeg(); // the next coded frame goes to a file
 void usbCamCapt_drvSaveJdecYUV();
-i32 usbCam_drvGetYUVfromDup();
 }

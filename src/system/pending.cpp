@@ -35,6 +35,7 @@
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "system/init_para.h"
+#include "vproc/dup_chan.h"
 #include "vproc/dup_hal.h"
 #include "vproc/dup_tsk.h"
 #include "vproc/eif_drv.h"
@@ -86,6 +87,10 @@ i32 DUP_tskInit()
     return 0;
 }
 ACCEPTS(DUP_setInMirror, u32, u32)
+FINDS_NOTHING(DUP_askCreateChan, u32, DUP_CHAN_HANDLE **, const DUP_ASK_PRM *)
+REFUSES(DUP_askChanSetParam, DUP_CHAN_HANDLE *, const DUP_CMD_PRM *)
+REFUSES(DUP_askChanGetFrame, DUP_CHAN_HANDLE *, SAL_FRAME_BUF *)
+REFUSES(DUP_askChanPutFrame, DUP_CHAN_HANDLE *, SAL_FRAME_BUF *)
 ACCEPTS(Dup_halSetWdrMode, u32, u32)
 HAS_NO_SHELL(Dup_drvProcProcess, Dup_drvHelpInfo, Dup_tskGetFuncitonList)
 

@@ -1,0 +1,264 @@
+// Searches, runs and stops the USB camera.
+#include "capture/usb_cam_capt.h"
+
+#include <pthread.h>
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+
+#include "capture/jdec_drv.h"
+#include "capture/vi_usb_camera.h"
+#include "platform/cleanup.h"
+#include "platform/heap.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP_VDEC", "usbCam_capt_drv");
+
+struct USB_CAM_CAPT_CTRL {
+    SAL_FRAME_BUF *inFrame; // the coded frame
+    SAL_FRAME_BUF *outFrame;
+    std::atomic<u32> run; // set by the start; when the stop clears it, search and reader end
+    std::atomic<u32> saveJpegReq;
+    std::atomic<u32> saveYuvReq; // recorded only: decoded pictures never come back here
+
+    std::mutex lock;
+    enum { Idle, Starting, Running, Stopping } state;
+    pthread_t reader;
+};
+
+namespace {
+
+constexpr u32 nodeCount = 17;
+constexpr auto nodePause = std::chrono::milliseconds(500);
+constexpr u32 frameBufferSize = 1920 * 1080 * 2;
+constexpr u32 errorsToSearch = 10;
+constexpr u32 settledFrames = 6; // from here on each good frame forgives the errors before it
+
+USB_CAM_CAPT_CTRL g_stUsbCamCapt;
+
+// Wakes a search and a stop. Threads outlive main: never destroyed.
+std::condition_variable &changed = *new std::condition_variable;
+
+void freeFrame(SAL_FRAME_BUF *&frame)
+{
+    if (frame)
+        SAL_allocMemFree(frame->virAddr[0]);
+    SAL_allocMemFree(frame);
+    frame = nullptr;
+}
+
+bool makeFrame(SAL_FRAME_BUF *&frame)
+{
+    frame = dsp::allocRecord<SAL_FRAME_BUF>("UsbCam");
+    if (frame)
+        frame->virAddr[0] = static_cast<u8 *>(SAL_memAlloc(frameBufferSize, "usbCam"));
+    return frame && frame->virAddr[0];
+}
+
+/** Waits between two nodes; false when the search is to end. */
+bool waitForNextNode(USB_CAM_CAPT_CTRL &ctrl)
+{
+    std::unique_lock guard(ctrl.lock);
+    return !changed.wait_for(guard, nodePause, [&] { return ctrl.run == 0; });
+}
+
+/** Takes one frame from the camera to the decoder. */
+i32 usbCam_drvPushFrame(USB_CAM_CAPT_CTRL &ctrl, u32 &fpsErr)
+{
+    SAL_FRAME_BUF &in = *ctrl.inFrame, &out = *ctrl.outFrame;
+    in.bufLen = frameBufferSize; // the frame before has left its own length there
+    if (VI_usbCam_read_frame(&ctrl.inFrame) != 0) {
+        fpsErr++;
+        LOG_WARN("read_frame FAIL!,fpsErr:%d! ", fpsErr);
+        return -1;
+    }
+    u32 type;
+    Jdec_drvParse(&in, &in.width, &in.height, &type);
+    if (ctrl.saveJpegReq.exchange(0) &&
+        vi_usbCam_saveJpeg(in.virAddr[0], in.bufLen, in.width, in.height) != 0)
+        LOG_ERROR("save usb camera jpeg err!");
+
+    in.decMode = JDEC_MODE_HARD;
+    out.bmpBufSize = out.bufLen = frameBufferSize;
+    out.outType = JDEC_OUT_NV12;
+    if (Jdec_drvUsbCamProcExt(&in, &out) != 0) {
+        LOG_ERROR("Jdec_drvJpgProcExt fail");
+        fpsErr++;
+        return -1;
+    }
+    return 0;
+}
+
+} // namespace
+
+i32 usbCamCapt_drvCreate(u32 idx, JDEC_CHAN **pHandle)
+{
+    if (Jdec_drvInit() != 0) {
+        LOG_ERROR("Jdec_drvInit err!");
+        return -1;
+    }
+    return Jdec_drvUsbCamAskCreatechn(idx, pHandle);
+}
+
+// --- Camera -------------------------------------------------------------------------------------
+
+i32 usbCamCapt_drvDevStart(const char *nodeName)
+{
+    if (VI_usbCam_isCharNode(nodeName) != 0) {
+        LOG_ERROR("VI_usbCam_isCharNode err, nodeName:'%s'!", nodeName);
+        return -1;
+    }
+    LOG_INFO("=======================VI_usbCam_isCharNode SUCCESS!");
+    if (VI_usbCam_openDev() != 0) {
+        LOG_ERROR("open usbcam fail!");
+        return -1;
+    }
+    LOG_INFO("=======================VI_usbCam_openDev SUCCESS!");
+    dsp::Cleanup closeDevice([] { VI_usbCam_closeDev(); });
+    if (VI_usbCam_init_device() != 0) {
+        LOG_ERROR("init usbcam fail!");
+        return -1;
+    }
+    LOG_INFO("=======================VI_usbCam_init_device SUCCESS!");
+    if (VI_usbCam_start_capturing() != 0) {
+        LOG_ERROR("start_capturing fail!");
+        return -1;
+    }
+    LOG_INFO("=======================usbCamCapt_drvDevStart SUCCESS!");
+    closeDevice.dismiss();
+    return 0;
+}
+
+i32 usbCamCapt_drvDevExit()
+{
+    if (VI_usbCam_stop_capturing() != 0)
+        LOG_ERROR("VI_usbCam_stop_capturing err!");
+    return VI_usbCam_closeDev();
+}
+
+i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl)
+{
+    for (u32 n = 0;; n++) {
+        if (n == nodeCount) { // none answers: the camera may hang
+            VI_usbCam_PowerReset();
+            n = 0;
+        }
+        char node[16];
+        snprintf(node, sizeof(node), "/dev/video%d", n);
+        if (usbCamCapt_drvDevStart(node) == 0) {
+            LOG_WARN("fount usb device node:%s", node);
+            return 0;
+        }
+        if (!waitForNextNode(*pCtrl))
+            return -1;
+        LOG_WARN("fail to init node:'%s' ,continue searching next ...\n", node);
+    }
+}
+
+// --- Reader thread ------------------------------------------------------------------------------
+
+void *usbCam_drvGetFramesThr(void *pCtrl)
+{
+    auto &ctrl = *static_cast<USB_CAM_CAPT_CTRL *>(pCtrl);
+    u32 fpsErr = 0, frames = 0;
+    while (ctrl.run) {
+        if (usbCam_drvPushFrame(ctrl, fpsErr) == 0) {
+            if (++frames >= settledFrames)
+                fpsErr = 0;
+            continue;
+        }
+        if (fpsErr < errorsToSearch)
+            continue;
+        LOG_WARN("here fpsErr >= 10 ");
+        usbCamCapt_drvDevExit();
+        if (usbCamCapt_drvNodeCheck(&ctrl) == 0)
+            LOG_WARN(" usbCamCapt_drvNodeCheck SUCCESS!");
+    }
+    LOG_WARN("USB Camera have not been started!");
+    LOG_WARN(" now exiting from thread:usbCam_drvGetFramesThr");
+    return nullptr;
+}
+
+void usbCamCapt_drvSaveJpeg()
+{
+    g_stUsbCamCapt.saveJpegReq = 1;
+}
+
+void usbCamCapt_drvSaveJdecYUV()
+{
+    g_stUsbCamCapt.saveYuvReq = 1;
+}
+
+// --- Start and stop -----------------------------------------------------------------------------
+
+namespace {
+
+/** Ends what a start has begun. Nobody else uses camera and frames any more. */
+void releaseCamera(USB_CAM_CAPT_CTRL &ctrl)
+{
+    usbCamCapt_drvDevExit();
+    freeFrame(ctrl.inFrame);
+    freeFrame(ctrl.outFrame);
+}
+
+void enterState(USB_CAM_CAPT_CTRL &ctrl, decltype(ctrl.state) state)
+{
+    std::lock_guard guard(ctrl.lock);
+    ctrl.state = state;
+    changed.notify_all();
+}
+
+i32 usbCapt_drvStartReader(USB_CAM_CAPT_CTRL &ctrl)
+{
+    if (usbCamCapt_drvNodeCheck(&ctrl) != 0)
+        return -1;
+    if (!makeFrame(ctrl.inFrame) || !makeFrame(ctrl.outFrame) ||
+        pthread_create(&ctrl.reader, nullptr, usbCam_drvGetFramesThr, &ctrl) != 0) {
+        LOG_ERROR("usbCam_drvGetFramesThr pthread_create err!");
+        releaseCamera(ctrl);
+        return -1;
+    }
+    return 0;
+}
+
+} // namespace
+
+i32 usbCapt_drvFrameStart()
+{
+    USB_CAM_CAPT_CTRL &ctrl = g_stUsbCamCapt;
+    {
+        std::unique_lock guard(ctrl.lock);
+        changed.wait(guard, [&] { return ctrl.state != ctrl.Stopping; });
+        if (ctrl.state != ctrl.Idle)
+            return 0;
+        ctrl.state = ctrl.Starting;
+        ctrl.run = 1;
+    }
+    i32 result = usbCapt_drvStartReader(ctrl);
+    enterState(ctrl, result == 0 ? ctrl.Running : ctrl.Idle);
+    if (result == 0)
+        LOG_INFO("usbCapt_drvFrameStart finish!!");
+    return result;
+}
+
+i32 usbCapt_drvFrameStop()
+{
+    USB_CAM_CAPT_CTRL &ctrl = g_stUsbCamCapt;
+    {
+        std::unique_lock guard(ctrl.lock);
+        ctrl.run = 0;
+        changed.notify_all();
+        changed.wait(guard, [&] { return ctrl.state == ctrl.Idle || ctrl.state == ctrl.Running; });
+        if (ctrl.state == ctrl.Idle)
+            return 0;
+        ctrl.state = ctrl.Stopping;
+    }
+    pthread_join(ctrl.reader, nullptr); // a wait for a frame lasts up to two seconds
+    releaseCamera(ctrl);
+    enterState(ctrl, ctrl.Idle);
+    LOG_INFO("usbCapt_drvFrameStop finish!!");
+    return 0;
+}
