@@ -133,6 +133,34 @@ u64 bmpSize(u32 width, u32 height, u32 bytesPerPixel)
     return std::min(u64{width} * height, tooMany) * bytesPerPixel + sizeof(BmpHeader);
 }
 
+/** Whether this row is the first of its pair when a picture is read from the bottom. */
+bool beginsPair(u32 y, u32 height)
+{
+    return y % 2 == 1 || y == height - 1;
+}
+
+/**
+ * Moves an NV12 picture to the end of the buffer that its BMP will fill: rows in the order of the
+ * file, bottom first, each pair behind its chroma. So every row is read before the pixels that are
+ * written from the start reach it, and no second buffer is needed.
+ */
+const u8 *moveToEnd(const u8 *nv12, u32 width, u32 height, u8 *end)
+{
+    const u8 *luma = nv12;
+    const u8 *chroma = nv12 + width * height;
+    for (u32 y = 0; y < height; y++, luma += width) {
+        end -= width;
+        memcpy(end, luma, width);
+        if (beginsPair(y, height)) {
+            end -= width;
+            memmove(end, chroma, width);
+            if (y + 2 < height) // an odd last row shares the chroma before it
+                chroma += width;
+        }
+    }
+    return end;
+}
+
 /** A copy of the NV12 picture, so that the BMP can be written over it. */
 u8 *copyNv12(const u8 *nv12, u32 width, u32 height)
 {
@@ -219,24 +247,33 @@ i32 SAL_nv12Tobmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen)
         LOG_ERROR("bmp too large to save bm-%d buf-%d", static_cast<u32>(size), bufSize);
         return -1;
     }
-    u8 *source = copyNv12(nv12, width, height);
-    if (!source) {
-        LOG_ERROR("pTemp %p", source);
+    const u32 rowSize = width * bytesPerPixel;
+    auto *line = static_cast<u8 *>(SAL_memAlloc(rowSize, "bmpline"));
+    if (!line) {
+        LOG_ERROR("pRgbLine %p", line);
         return -1;
     }
-    dsp::Cleanup release([&] { SAL_allocMemFree(source); });
+    dsp::Cleanup release([&] { SAL_allocMemFree(line); });
 
+    const u8 *source = moveToEnd(nv12, width, height, nv12 + size);
     BmpHeader header = makeHeader(width, height, bytesPerPixel);
     memcpy(nv12, &header, sizeof(header));
-    dsp::Chroma chroma = nv12Chroma(source, width, height);
     u8 *out = nv12 + sizeof(header);
-    for (u32 y = height; y-- > 0;) {
-        dsp::convertRow(source + y * width, chroma.row(y), width, [&](Rgb pixel) {
-            out[0] = pixel.blue;
-            out[1] = pixel.green;
-            out[2] = pixel.red;
-            out += bytesPerPixel;
+    dsp::ChromaRow chroma = {nullptr, nullptr, 2, height < 2 ? 0 : width / 2};
+    for (u32 y = height; y-- > 0; source += width, out += rowSize) {
+        if (beginsPair(y, height)) {
+            chroma.u = source;
+            chroma.v = source + 1;
+            source += width;
+        }
+        u8 *pixels = line;
+        dsp::convertRow(source, chroma, width, [&](Rgb pixel) {
+            pixels[0] = pixel.blue;
+            pixels[1] = pixel.green;
+            pixels[2] = pixel.red;
+            pixels += bytesPerPixel;
         });
+        memcpy(out, line, rowSize);
     }
     *pBmpLen = static_cast<u32>(size);
     return 0;

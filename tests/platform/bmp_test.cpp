@@ -166,6 +166,34 @@ TEST(Bmp, WritesOverTheNv12Picture)
     EXPECT_EQ(decoded[5], 128);
 }
 
+TEST(Bmp, WritesEverySizeWithinItsBuffer)
+{
+    std::mt19937 random;
+    for (u32 w = 1; w <= 7; w++) {
+        for (u32 h = 1; h <= 7; h++) {
+            Bytes bmp(w * h * 3 + 54);
+            std::ranges::generate(bmp, [&] { return static_cast<u8>(random()); });
+            const Bytes nv12 = bmp;
+            u32 length = 0;
+            ASSERT_EQ(SAL_nv12Tobmp(bmp.data(), w, h, bmp.size(), &length), 0);
+            for (u32 i = 0; i < w * h; i++) {
+                const u32 x = i % w, y = i / w;
+                u8 u = 128, v = 128, r, g, b;
+                if (w > 1 && h > 1) { // an odd rest shares the last pair and row
+                    const u8 *pair = &nv12[w * h + std::min(y / 2, h / 2 - 1) * w +
+                                           std::min(x / 2, w / 2 - 1) * 2];
+                    u = pair[0];
+                    v = pair[1];
+                }
+                VCA_cvt_color_pix(nv12[i], u, v, &r, &g, &b, 1);
+                const u8 *pixel = &bmp[54 + ((h - 1 - y) * w + x) * 3];
+                ASSERT_EQ(Bytes(pixel, pixel + 3), (Bytes{b, g, r}))
+                    << w << " x " << h << ": " << x << ", " << y;
+            }
+        }
+    }
+}
+
 TEST(Bmp, Writes32BitsOfEverySecondPixel)
 {
     constexpr u32 w = 5, h = 5;
