@@ -44,8 +44,7 @@ struct Path {
 
     u32 depth = 0;
     u32 lentFrames = 0;
-    u64 pulledFrame =
-        1; // the number of the last one; a camera's first frame is older than any pull
+    u64 pulledFrame = 1; // the last one's number; a camera's first is older than any pull
 };
 
 struct CaptureUnit {

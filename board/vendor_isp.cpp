@@ -118,6 +118,7 @@ i32 vendor_isp_set_common(u32 item, const void *record)
         return -1;
     std::lock_guard guard(isp.lock);
     Sensor &sensor = isp.sensors[channel];
+    bool wasAwake = sensor.isAwake();
     if (item == ISPT_ITEM_SENSOR_REG) {
         auto *reg = static_cast<const SOC_SENSOR_REG *>(record);
         sensor.write(u16(reg->address), u8(reg->value));
@@ -126,7 +127,8 @@ i32 vendor_isp_set_common(u32 item, const void *record)
     } else {
         return -1;
     }
-    board::wakeCamera(channel, sensor.isAwake());
+    if (sensor.isAwake() != wasAwake) // else every register would delay the next frame
+        board::wakeCamera(channel, !wasAwake);
     return 0;
 }
 

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <optional>
 
 #include "board/isp.h"
 #include "capture/capt_drv.h"
@@ -14,16 +15,39 @@
 #include "capture/vi_isp_control.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
+#include "system/board_driver.h"
 
 LOG_SOURCE("DSP", "capt_drv");
 
 namespace {
 
-constexpr const char *icrNode = "/dev/DDM/icr";
-constexpr u32 DDM_IOC_ICR_SETSTATE = 0x40044901;
-constexpr u32 DDM_IOC_ICR_GETSTATE = 0x80044900;
-
 constexpr u32 statusColour = 9;
+
+/** Sets the infrared-cut filter, if it shall change, and logs where it stands then. */
+i32 useFilter(std::optional<u32> newState, dsp::LogCaller caller = {})
+{
+    int fd = open("/dev/DDM/icr", O_RDWR);
+    if (fd < 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "open failed: %d", errno);
+        return -1;
+    }
+    dsp::Cleanup closeNode([fd] { close(fd); });
+
+    if (newState) {
+        LOG_AS(caller, LOG_LEVEL_INFO, "set icrState:%s",
+               *newState ? "DDM_ICRSTATE_OPEN" : "DDM_ICRSTATE_CLOSE");
+        if (ioctl(fd, DDM_IOC_ICR_SETSTATE, &*newState) < 0)
+            LOG_AS(caller, LOG_LEVEL_ERROR, "DDM_IOC_ICR_SETSTATE failed: %d", errno);
+        else
+            LOG_AS(caller, LOG_LEVEL_INFO, "set ok");
+    }
+    u32 state = 0;
+    if (ioctl(fd, DDM_IOC_ICR_GETSTATE, &state) < 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "DDM_IOC_ICR_GETSTATE failed: %d", errno);
+    else
+        LOG_AS(caller, LOG_LEVEL_WARN, "get icr state:%d :: <0 : CLOSE 1 : OPEN>", state);
+    return 0;
+}
 
 } // namespace
 
@@ -52,41 +76,12 @@ i32 Capt_drvPrintfLowPowerStatus()
 
 i32 Capt_drvIcrCtrl(u32, i32 state)
 {
-    int fd = open(icrNode, O_RDWR);
-    if (fd < 0) {
-        LOG_ERROR("open failed: %d", errno);
-        return -1;
-    }
-    dsp::Cleanup closeNode([fd] { close(fd); });
-
-    u32 icrState = state == 1;
-    LOG_INFO("set icrState:%s", icrState ? "DDM_ICRSTATE_OPEN" : "DDM_ICRSTATE_CLOSE");
-    if (ioctl(fd, DDM_IOC_ICR_SETSTATE, &icrState) < 0)
-        LOG_ERROR("DDM_IOC_ICR_SETSTATE failed: %d", errno);
-    else
-        LOG_INFO("set ok");
-    if (ioctl(fd, DDM_IOC_ICR_GETSTATE, &icrState) < 0)
-        LOG_ERROR("DDM_IOC_ICR_GETSTATE failed: %d", errno);
-    else
-        LOG_WARN("get icr state:%d :: <0 : CLOSE 1 : OPEN>", icrState);
-    return 0;
+    return useFilter(state == 1);
 }
 
 i32 Capt_drvGetIcrStatus()
 {
-    int fd = open(icrNode, O_RDWR);
-    if (fd < 0) {
-        LOG_ERROR("open failed: %d", errno);
-        return -1;
-    }
-    dsp::Cleanup closeNode([fd] { close(fd); });
-
-    u32 icrState = 0;
-    if (ioctl(fd, DDM_IOC_ICR_GETSTATE, &icrState) < 0)
-        LOG_ERROR("DDM_IOC_ICR_GETSTATE failed: %d", errno);
-    else
-        LOG_WARN("get icr state:%d :: <0 : CLOSE 1 : OPEN>", icrState);
-    return 0;
+    return useFilter({});
 }
 
 i32 Capt_drvIspSetPrm(u32 chan, i32 key, i32 value)

@@ -37,13 +37,12 @@ bool probe(CAPT_DRV_CHN_INFO &info, u32 *misses)
 }
 
 /** Whether the channel exists; the refusal is logged in the caller's name. */
-bool isKnown(u32 chan, const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+bool isKnown(u32 chan, dsp::LogCaller caller = {})
 {
     u32 createdCount = g_stCaptDrvCtrl.createdCount;
     if (chan < createdCount)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "chan %d is not exist. viCnt %d !!!",
-                  chan, createdCount);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d is not exist. viCnt %d !!!", chan, createdCount);
     return false;
 }
 
@@ -88,7 +87,8 @@ i32 Capt_drvCheckReboot(u32 chan)
     {
         dsp::MutexGuard guard(info.lock);
         u64 now = SAL_getTimeOfJiffies();
-        if (now - info.lastSignalTime <= rebootAfter)
+        // The host may have stopped the camera since the restart.
+        if (!info.started || now - info.lastSignalTime <= rebootAfter)
             return 0;
         info.workStatus = CAPT_WORK_REBOOT;
         LOG_WARN("sys time %llu sensor time %llu", now, info.lastSignalTime);

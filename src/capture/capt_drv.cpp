@@ -38,13 +38,11 @@ constexpr dsp::BoardSet wdrLevelBoards = {40, 100, 108, 119, 120, 121, 122, 125,
 constexpr dsp::BoardSet plainBrightness = {122, 125};
 
 /** Whether a channel gives frames; if not, that is logged in the caller's name. */
-bool isWorking(u32 chan, const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+bool isWorking(u32 chan, dsp::LogCaller caller = {})
 {
     if (chan < CAPT_DRV_CHN_MAX && g_stCaptDrvCtrl.chn[chan].started)
         return true;
-    if (dsp::isLogged(LOG_LEVEL_WARN))
-        dsp::writeLog(logSource, LOG_LEVEL_WARN, function, line, "chan %d sensor is not working",
-                      chan);
+    LOG_AS(caller, LOG_LEVEL_WARN, "chan %d sensor is not working", chan);
     return false;
 }
 
@@ -62,13 +60,13 @@ void setWdrLevels(bool isOn)
 
 } // namespace
 
-bool dsp::isCaptureCreated(u32 chan, const char *function, int line)
+bool dsp::isCaptureCreated(u32 chan, LogCaller caller)
 {
     u32 createdCount = g_stCaptDrvCtrl.createdCount;
     if (chan < createdCount)
         return true;
-    writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-             "chan %d is not create, create chan %d !!!", chan, createdCount);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d is not create, create chan %d !!!", chan,
+           createdCount);
     return false;
 }
 

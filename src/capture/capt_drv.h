@@ -8,6 +8,7 @@
 
 #include "dsp/capture.h"
 #include "platform/frame.h"
+#include "platform/log.h"
 #include "platform/mutex.h"
 
 constexpr u32 CAPT_DRV_CHN_MAX = 2; // a third camera is the USB camera, which has no record here
@@ -78,7 +79,6 @@ extern CAPT_DRV_CTRL g_stCaptDrvCtrl;
 namespace dsp {
 
 /** Whether a capture channel was created; the refusal is logged in the caller's name. */
-bool isCaptureCreated(u32 chan, const char *function = __builtin_FUNCTION(),
-                      int line = __builtin_LINE());
+bool isCaptureCreated(u32 chan, LogCaller caller = {});
 
 } // namespace dsp

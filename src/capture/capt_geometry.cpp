@@ -20,7 +20,7 @@ constexpr u32 largestHeight = 1080;
 constexpr CAPT_RECT_SIZE captureSizes[CAPT_DEV_TYPES] = {
     {1920, 1080}, {1920, 1080}, {2688, 1940}, {1600, 1200}};
 
-constexpr u32 cropRectangle = 1; // bit of the crop mode
+constexpr u32 cropRectangle = 1; // to the host a mode, in the crop block a bit of it
 
 std::mutex matrixLock;
 VIDEO_MATRIX_INFO g_stVideoMatrixInfo[CAPT_DEV_TYPES];

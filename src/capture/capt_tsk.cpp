@@ -39,13 +39,11 @@ CAPT_OBJ_PRM *findObject(u32 idx)
 }
 
 /** Whether an operation has all that it needs; a refusal is logged in the caller's name. */
-bool isUsable(const CAPT_CHAN_HANDLE *handle, const void *record,
-              const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+bool isUsable(const CAPT_CHAN_HANDLE *handle, const void *record, dsp::LogCaller caller = {})
 {
     if (handle && record)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                  handle ? "Buff is NULL !!!" : "Chn Handle has no Obj !!!");
+    LOG_AS(caller, LOG_LEVEL_ERROR, handle ? "Buff is NULL !!!" : "Chn Handle has no Obj !!!");
     return false;
 }
 

@@ -37,20 +37,27 @@ bool hasPrivateIsp(u32 chan)
 }
 
 /** Whether the channel is beyond the limit; the refusal is logged in the caller's name. */
-bool isRefused(u32 chan, u32 limit, const char *function = __builtin_FUNCTION(),
-               int line = __builtin_LINE())
+bool isRefused(u32 chan, u32 limit, dsp::LogCaller caller = {})
 {
     if (chan < limit)
         return false;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "Capt Hal Chn is Not Support !!!");
+    LOG_AS(caller, LOG_LEVEL_ERROR, "Capt Hal Chn is Not Support !!!");
     return true;
 }
 
 /** Whether the board lacks the channel; logged in the caller's name. */
-bool isUnsupported(u32 chan, const char *function = __builtin_FUNCTION(),
-                   int line = __builtin_LINE())
+bool isUnsupported(u32 chan, dsp::LogCaller caller = {})
 {
-    return isRefused(chan, VI_COMMON_GetChanMaxNum(), function, line);
+    return isRefused(chan, VI_COMMON_GetChanMaxNum(), caller);
+}
+
+/** 0 or -1 for a step's result; a failure is logged in the caller's name. */
+i32 report(u32 chan, const char *step, i32 result, dsp::LogCaller caller = {})
+{
+    if (result == 0)
+        return 0;
+    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d %s failed", chan, step);
+    return -1;
 }
 
 std::span<VI_FRAME_CHN_INFO> boardChannels()
@@ -94,23 +101,18 @@ i32 VI_FRAME_Create(u32 chan, const VI_CHN_ATTR *attr)
 
 i32 VI_FRAME_Delete(u32 chan)
 {
-    if (isUnsupported(chan))
-        return -1;
-    if (VI_ISIF_Delete(chan) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_Delete failed", chan);
-        return -1;
-    }
-    return 0;
+    return isUnsupported(chan) ? -1 : report(chan, "VI_ISIF_Delete", VI_ISIF_Delete(chan));
 }
 
 i32 VI_FRAME_Start(u32 chan)
 {
     if (isUnsupported(chan))
         return -1;
-    if (VI_ISIF_Start(chan) != 0 || VI_ISIF_ReSetSensorReg(chan) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_Start failed", chan);
+    i32 result = VI_ISIF_Start(chan);
+    if (result == 0)
+        result = VI_ISIF_ReSetSensorReg(chan);
+    if (report(chan, "VI_ISIF_Start", result) != 0)
         return -1;
-    }
     g_stViFrameCtrl.chn[chan].hasStarted = 1;
     LOG_INFO("VI Start Chn %d !!!", chan);
 
@@ -129,10 +131,8 @@ i32 VI_FRAME_Stop(u32 chan)
 {
     if (isUnsupported(chan))
         return -1;
-    if (VI_ISIF_Stop(chan) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_Stop failed", chan);
+    if (report(chan, "VI_ISIF_Stop", VI_ISIF_Stop(chan)) != 0)
         return -1;
-    }
     LOG_INFO("VI Stop Chn %d !!!", chan);
     return 0;
 }
@@ -141,10 +141,8 @@ i32 VI_FRAME_StartSensor(u32 chan)
 {
     if (isUnsupported(chan))
         return -1;
-    if (VI_ISIF_StartSensor(chan) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_StartSensor failed", chan);
+    if (report(chan, "VI_ISIF_StartSensor", VI_ISIF_StartSensor(chan)) != 0)
         return -1;
-    }
     if (hasPrivateIsp(chan))
         VI_ISP_SetAe(chan, 1);
     g_stViFrameCtrl.chn[chan].lastVdCount = 0;
@@ -158,10 +156,8 @@ i32 VI_FRAME_StopSensor(u32 chan)
         return -1;
     if (hasPrivateIsp(chan))
         VI_ISP_SetAe(chan, 0);
-    if (VI_ISIF_StopSensor(chan) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_StopSensor failed", chan);
+    if (report(chan, "VI_ISIF_StopSensor", VI_ISIF_StopSensor(chan)) != 0)
         return -1;
-    }
     LOG_WARN("stop sensor %d", chan);
     return 0;
 }
@@ -170,11 +166,7 @@ i32 VI_FRAME_SensorRestart(u32 chan)
 {
     if (isUnsupported(chan))
         return -1;
-    if (VI_ISIF_SensorRestart(chan) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_SensorRestart failed", chan);
-        return -1;
-    }
-    return 0;
+    return report(chan, "VI_ISIF_SensorRestart", VI_ISIF_SensorRestart(chan));
 }
 
 i32 VI_FRAME_IsSensorNoSignal(u32 chan)
@@ -250,11 +242,7 @@ i32 VI_FRAME_GetFrame(u32 chan, SAL_FRAME_BUF *frame)
         LOG_ERROR("pstSalFrameBuffer null !!!");
         return -1;
     }
-    if (VI_ISIF_GetFrame(chan, frame->pVideoFrame) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_GetFrame failed", chan);
-        return -1;
-    }
-    return 0;
+    return report(chan, "VI_ISIF_GetFrame", VI_ISIF_GetFrame(chan, frame->pVideoFrame));
 }
 
 i32 VI_FRAME_PutFrame(u32 chan, SAL_FRAME_BUF *frame)
@@ -265,22 +253,14 @@ i32 VI_FRAME_PutFrame(u32 chan, SAL_FRAME_BUF *frame)
         LOG_ERROR("pstSalFrameBuffer null !!!");
         return -1;
     }
-    if (VI_ISIF_PutFrame(chan, frame->pVideoFrame) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_PutFrame failed", chan);
-        return -1;
-    }
-    return 0;
+    return report(chan, "VI_ISIF_PutFrame", VI_ISIF_PutFrame(chan, frame->pVideoFrame));
 }
 
 i32 VI_FRAME_SetPullOut(u32 chan, u32 depth)
 {
     if (isUnsupported(chan))
         return -1;
-    if (VI_ISIF_SetDepth(chan, depth) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_SetDepth failed", chan);
-        return -1;
-    }
-    return 0;
+    return report(chan, "VI_ISIF_SetDepth", VI_ISIF_SetDepth(chan, depth));
 }
 
 i32 VI_FRAME_SetWDRMod(u32 chan, u32 mode)

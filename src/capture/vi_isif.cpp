@@ -12,14 +12,13 @@
 
 #include "board/capture.h"
 #include "capture/sensor_driver.h"
-#include "capture/vi_imx307.h"
+#include "capture/sensor_standby.h"
 #include "capture/vi_isp.h"
-#include "capture/vi_os02d10.h"
-#include "capture/vi_os02h10.h"
 #include "capture/vi_os02k10.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "system/board_driver.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -31,23 +30,6 @@ VI_ISIF_CTRL g_stViIsifCtrl;
 
 namespace {
 
-constexpr u32 DDM_IOC_MISC_SENSOR_POWER = 0x40084D1A;
-constexpr u32 DDM_IOC_RESET_OFFON = 0x80085200;
-
-struct SensorPower {
-    u8 sensor;
-    u8 isOn;
-    u8 reserved[6];
-};
-static_assert(sizeof(SensorPower) == 8);
-
-struct SensorResetLines {
-    u8 group; // 3
-    u8 reserved[3];
-    u32 value;
-};
-static_assert(sizeof(SensorResetLines) == 8);
-
 /** Boards whose sensors need only the first of the two reset steps. */
 constexpr dsp::BoardSet singleReset = {121, 122, 124};
 
@@ -57,8 +39,8 @@ constexpr u32 pathPause = 10;      // milliseconds between the steps of a restar
 constexpr u32 bothExposuresAtCreation = 5;     // SHDR map of channel 0
 constexpr u32 bothExposuresOfSecond = 0x1000A; // SHDR map of channel 1
 
-constexpr u32 outputWork = 3; // item of vendor_videocap_set
-constexpr u32 outputWorkMode = 2;
+constexpr u32 creationItem = 3; // of vendor_videocap_set
+constexpr u32 creationValue = 2;
 
 u32 captureFunction(u32 chan, bool isShdr)
 {
@@ -88,15 +70,41 @@ constexpr SensorStandby standbys[] = {
 };
 
 /** Sends the channel's sensor to standby or wakes it; sensors without standby run on. */
-i32 setStandby(u32 chan, bool isStandby)
+i32 setStandby(u32 chan, bool isStandby, dsp::LogCaller caller = {})
 {
     auto sensor =
         std::ranges::find(standbys, dsp::viAbility(chan, VI_SENSOR_ID), &SensorStandby::sensor);
     if (sensor != std::end(standbys) && sensor->setStandby(chan, isStandby) != 0) {
-        LOG_ERROR("chan %d %s failed", chan, sensor->name);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d %s failed", chan, sensor->name);
         return -1;
     }
     g_stViIsifCtrl.chn[chan].started = !isStandby;
+    return 0;
+}
+
+/** A short exposure in between makes the restarted sensor take the ISP's limits anew. */
+i32 renewExposureLimits(u32 chan, const VI_ISP_CHN_INFO &isp, dsp::LogCaller caller = {})
+{
+    struct Step {
+        u32 key;
+        u32 value;
+        const char *name;
+        u32 pause; // milliseconds
+    };
+    const Step steps[] = {
+        {ISP_AE_SHUT_SLOWEST_I, 20000, "ISP_AE_SHUT_SLOWEST_I", 100},
+        {ISP_AE_SHUT_SLOWEST_I, isp.longestExposure, "ISP_AE_SHUT_SLOWEST_I", 0},
+        {ISP_AE_SHUT_FASTEST_I, 10, "ISP_AE_SHUT_FASTEST_I", 0},
+        {ISP_AE_GAIN_MAX_LEVEL_I, isp.gainLimit, "ISP_AE_GAIN_MAX_LEVEL_I", 0},
+    };
+    for (const Step &step : steps) {
+        LOG_AS(caller, LOG_LEVEL_INFO, "%s set Value = %d ", step.name, step.value);
+        if (i32 status = dsp::setIspKey(chan, step.key, step.value)) {
+            LOG_AS(caller, LOG_LEVEL_ERROR, "ISP_Create failed status %x", status);
+            return -1;
+        }
+        SAL_msleep(step.pause);
+    }
     return 0;
 }
 
@@ -113,7 +121,7 @@ i32 VI_ISIF_Init()
             return -1;
         }
         dsp::Cleanup closeNode([fd] { close(fd); });
-        SensorPower power = {0, 1, {}};
+        DDM_MISC power = {0, 1, {}};
         if (ioctl(fd, DDM_IOC_MISC_SENSOR_POWER, &power) < 0) {
             LOG_ERROR("ioctl DDM_IOC_MISC_SENSOR_POWER failed:%d,%s", errno, strerror(errno));
             return -1;
@@ -128,14 +136,14 @@ i32 VI_ISIF_Init()
         return -1;
     }
     dsp::Cleanup closeNode([fd] { close(fd); });
-    SensorResetLines lines = {3, {}, 1};
+    DDM_RESET lines = {3, {}, 1};
     if (i32 result = ioctl(fd, DDM_IOC_RESET_OFFON, &lines); result < 0) {
         LOG_ERROR("ioctl DDM_IOC_RESET_OFFON failed:%d,%s, %d", errno, strerror(errno), result);
         return -1;
     }
     if (singleReset.contains(SystemPrm_getDevBoardType()))
         return 0;
-    lines.value = 2;
+    lines.line = 2;
     if (ioctl(fd, DDM_IOC_RESET_OFFON, &lines) < 0) {
         LOG_ERROR("ioctl DDM_IOC_RESET_OFFON failed:%d,%s", errno, strerror(errno));
         return -1;
@@ -234,7 +242,7 @@ i32 VI_ISIF_Create(u32 chan, const VI_CHN_ATTR *attr)
         LOG_ERROR("hd_videocap_set HD_VIDEOCAP_PARAM_OUT status %d ", status);
         return status;
     }
-    vendor_videocap_set(info.capturePath, outputWork, &outputWorkMode);
+    vendor_videocap_set(info.capturePath, creationItem, &creationValue);
 
     info.chan = chan;
     info.width = attr->width;
@@ -361,32 +369,9 @@ i32 VI_ISIF_SensorRestart(u32 chan)
         LOG_ERROR("status %d,chn %d ,hd_videocap_start failed  %x", status, chan, info.capturePath);
     LOG_WARN("5.chn %d ,finish restart", chan);
 
-    // The short exposure in between makes the sensor take the limits anew. Before the last camera
-    // has started there is no ISP, and nothing to set.
-    struct Step {
-        u32 key;
-        u32 value;
-        const char *name;
-        u32 pause; // milliseconds
-    };
-    const Step steps[] = {
-        {ISP_AE_SHUT_SLOWEST_I, 20000, "ISP_AE_SHUT_SLOWEST_I", 100},
-        {ISP_AE_SHUT_SLOWEST_I, isp.longestExposure, "ISP_AE_SHUT_SLOWEST_I", 0},
-        {ISP_AE_SHUT_FASTEST_I, 10, "ISP_AE_SHUT_FASTEST_I", 0},
-        {ISP_AE_GAIN_MAX_LEVEL_I, isp.gainLimit, "ISP_AE_GAIN_MAX_LEVEL_I", 0},
-    };
-    for (const Step &step : steps) {
-        if (!isp.handle)
-            break;
-        LOG_INFO("%s set Value = %d ", step.name, step.value);
-        if (i32 status = ISP_SetKeyParam(chan, isp.handle, step.key, &step.value)) {
-            LOG_ERROR("ISP_Create failed status %x", status);
-            return -1;
-        }
-        if (step.pause)
-            SAL_msleep(step.pause);
-    }
-
+    // Before the last camera has started there is no ISP, and nothing to set.
+    if (isp.handle && renewExposureLimits(chan, isp) != 0)
+        return -1;
     if (i32 status = VI_ISIF_ReSetSensorReg(chan))
         LOG_ERROR("status %d,chan %d, VI_ISIF_ReSetSensorReg failed", status, chan);
     return 0;

@@ -176,14 +176,12 @@ i32 VI_ISP_SetShutNode()
 
 i32 VI_ISP_InitFaceAe(u32 chan)
 {
-    i32 status = setIspKeys(chan, {
-                                      {ISP_FACE_AE_EN_I, 0},
-                                      {ISP_FACE_AE_LEVEL_I, g_stViIspCtrl.chn[chan].faceAeLevel},
-                                      {ISP_FACE_AE_245_I, 1},
-                                      {ISP_FACE_AE_246_I, 50},
-                                      {ISP_FACE_AE_EN_I, 1},
-                                  });
-    if (status != 0) {
+    const std::initializer_list<KeyValue> keys = {
+        {ISP_FACE_AE_EN_I, 0},  {ISP_FACE_AE_LEVEL_I, g_stViIspCtrl.chn[chan].faceAeLevel},
+        {ISP_FACE_AE_245_I, 1}, {ISP_FACE_AE_246_I, 50},
+        {ISP_FACE_AE_EN_I, 1},
+    };
+    if (i32 status = setIspKeys(chan, keys)) {
         LOG_ERROR("ISP Init Face Ae Err %x", status);
         return -1;
     }
@@ -199,19 +197,20 @@ void VI_ISP_SetImgPrm(u32 chan)
         LOG_ERROR("VI_ISP_SetAwbMode failed status %x", status);
         return;
     }
-    i32 status = setIspKeys(chan, {
-                                      {ISP_LEVEL_35_I, 2},
-                                      {ISP_CONTRAST_I, chn.contrast},
-                                      {ISP_SATURATION_I, chn.saturation},
-                                      {ISP_SHARPNESS_I, chn.sharpness},
-                                      {ISP_LEVEL_146_I, 1},
-                                      {ISP_LEVEL_148_I, 50},
-                                      {ISP_LEVEL_149_I, 50},
-                                      {ISP_BRIGHTNESS_I, chn.brightness},
-                                      {ISP_AE_SHUT_SLOWEST_I, chn.longestExposure},
-                                      {ISP_AE_SHUT_FASTEST_I, 10},
-                                      {ISP_AE_GAIN_MAX_LEVEL_I, chn.gainLimit},
-                                  });
+    const std::initializer_list<KeyValue> levels = {
+        {ISP_LEVEL_35_I, 2},
+        {ISP_CONTRAST_I, chn.contrast},
+        {ISP_SATURATION_I, chn.saturation},
+        {ISP_SHARPNESS_I, chn.sharpness},
+        {ISP_LEVEL_146_I, 1},
+        {ISP_LEVEL_148_I, 50},
+        {ISP_LEVEL_149_I, 50},
+        {ISP_BRIGHTNESS_I, chn.brightness},
+        {ISP_AE_SHUT_SLOWEST_I, chn.longestExposure},
+        {ISP_AE_SHUT_FASTEST_I, 10},
+        {ISP_AE_GAIN_MAX_LEVEL_I, chn.gainLimit},
+    };
+    i32 status = setIspKeys(chan, levels);
     if (status == 0)
         status = ISP_SetKeyParam(chan, chn.handle, ISP_PROFILE_I, &dsp::normalProfile);
     if (status != 0) {
@@ -399,10 +398,8 @@ i32 VI_ISP_PlatformCreate(const VI_ISP_LIST *list)
 
 i32 VI_ISP_SetWDRMod(u32 chan, u32 wdrMode)
 {
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+    if (!dsp::isIspCreated(chan))
         return -1;
-    }
     VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
     dsp::MutexGuard guard(chn.lock);
     chn.lvds.wdrMode = wdrMode;
@@ -441,6 +438,15 @@ void *VI_ISP_MemAlloc(u32 size)
 }
 
 namespace dsp {
+
+bool isIspCreated(u32 chan, LogCaller caller)
+{
+    u32 count = g_stViIspCtrl.chanNum;
+    if (chan < count)
+        return true;
+    LOG_AS(caller, LOG_LEVEL_ERROR, "not enough chan %d chanNum %d !!!", chan, count);
+    return false;
+}
 
 u32 exposureTime(float factor)
 {

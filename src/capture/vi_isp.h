@@ -8,6 +8,7 @@
 
 #include "board/isp.h"
 #include "capture/vi_isif.h"
+#include "platform/log.h"
 #include "platform/mutex.h"
 
 constexpr u32 VI_ISP_GAIN_SAMPLES = 10;
@@ -92,11 +93,19 @@ inline void *ispHandle(u32 chan)
     return chan < VI_CHN_MAX ? g_stViIspCtrl.chn[chan].handle : nullptr;
 }
 
-/** Writes one key; answers the library's status. */
+/** Writes one key of one word; answers the library's status, as the next. */
 inline i32 setIspKey(u32 chan, u32 key, u32 value)
 {
     return ISP_SetKeyParam(chan, ispHandle(chan), key, &value);
 }
+
+inline i32 getIspKey(u32 chan, u32 key, u32 *value)
+{
+    return ISP_GetKeyParam(chan, ispHandle(chan), key, value);
+}
+
+/** Whether the channel has its image processor; a refusal is logged in the caller's name. */
+bool isIspCreated(u32 chan, LogCaller caller = {});
 
 /** The longest exposure, in microseconds, for a fraction of one frame period. */
 u32 exposureTime(float factor);

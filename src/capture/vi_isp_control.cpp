@@ -17,6 +17,7 @@ LOG_SOURCE("DSP", "vi_isp");
 namespace {
 
 constexpr u32 settleTime = 100;   // milliseconds until the exposure has followed a new limit
+constexpr i32 statusBits = 0xFF;  // of the library's answer, where the host chose the key
 constexpr u32 semiDoorAfType = 6; // "AF_TYPE_MXR07K2P_2MPIR"
 constexpr u32 detectionOnlyBoard = 124;
 
@@ -46,43 +47,52 @@ constexpr PlatformKey platformKeys[] = {
     {ISP_SATURATION_I, SOC_IQ_SATURATION},
 };
 
-/** Some keys take or give 256 bytes where the caller has one word: the first one is the value. */
-constexpr u32 valueWords = ISP_VALUE_MAX / sizeof(u32);
-
-i32 writeKey(u32 chan, u32 key, u32 value)
-{
-    u32 words[valueWords] = {value};
-    return ISP_SetKeyParam(chan, dsp::ispHandle(chan), key, words) & 0xFF;
-}
-
-i32 readKey(u32 chan, u32 key, u32 *value)
-{
-    u32 words[valueWords] = {};
-    i32 status = ISP_GetKeyParam(chan, dsp::ispHandle(chan), key, words) & 0xFF;
-    if (status == 0)
-        *value = words[0];
-    return status;
-}
-
 /** A quarter of the longest exposure for a moment: the exposure settles anew after it. */
-i32 kickExposure(u32 chan)
+i32 kickExposure(u32 chan, dsp::LogCaller caller = {})
 {
     u32 longest = 0;
-    if (i32 status = readKey(chan, ISP_AE_SHUT_SLOWEST_I, &longest)) {
-        LOG_ERROR("SET ISP_HER_SHUT_SLOWEST_I Err %x", status);
+    if (i32 status = dsp::getIspKey(chan, ISP_AE_SHUT_SLOWEST_I, &longest)) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "SET ISP_HER_SHUT_SLOWEST_I Err %x", status);
         return -1;
     }
-    i32 status = writeKey(chan, ISP_AE_SHUT_SLOWEST_I, longest / 4);
+    i32 status = dsp::setIspKey(chan, ISP_AE_SHUT_SLOWEST_I, longest / 4);
     if (status == 0) {
         SAL_msleep(settleTime);
-        status = writeKey(chan, ISP_AE_SHUT_SLOWEST_I, longest);
+        status = dsp::setIspKey(chan, ISP_AE_SHUT_SLOWEST_I, longest);
     }
     if (status != 0) {
-        LOG_ERROR("SET ISP_AE_SHUT_SLOWEST_I Err %x", status);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "SET ISP_AE_SHUT_SLOWEST_I Err %x", status);
         return -1;
     }
     return 0;
 }
+
+i32 switchIsp(u32 chan, bool isOn, dsp::LogCaller caller = {})
+{
+    if (i32 status = dsp::setIspKey(chan, ISP_ENABLE_I, isOn)) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "ISP_SetKeyParam failed status %x", status);
+        return -1;
+    }
+    return 0;
+}
+
+/** The value of a key, or -1. */
+i32 valueOf(u32 chan, u32 key, dsp::LogCaller caller = {})
+{
+    if (!dsp::isIspCreated(chan, caller))
+        return -1;
+    u32 value = 0;
+    if (i32 status = dsp::getIspKey(chan, key, &value)) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "ISP Get Key Prm Failed, %x !!!", status);
+        return -1;
+    }
+    return value;
+}
+
+/** The host names any key, and some take or give 256 bytes: its value is the first word. */
+struct AnyValue {
+    u32 words[ISP_VALUE_MAX / sizeof(u32)];
+};
 
 } // namespace
 
@@ -118,7 +128,8 @@ i32 VI_ISP_PrivateSetPrm(u32 chan, u32 key, u32 value)
     auto kept = std::ranges::find(keptKeys, key, &KeptKey::key);
     if (kept != std::end(keptKeys))
         chn.*kept->field = value;
-    if (i32 status = writeKey(chan, key, value)) {
+    AnyValue any = {{value}};
+    if (i32 status = ISP_SetKeyParam(chan, chn.handle, key, &any) & statusBits) {
         LOG_ERROR("ISP Set Key Prm Failed, 0x%x key 0x%x val %d!!!", status, key, value);
         return -1;
     }
@@ -135,13 +146,14 @@ i32 VI_ISP_PrivateGetPrm(u32 chan, u32 key, u32 *value)
         LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
         return -1;
     }
-    if (i32 status = readKey(chan, key, value)) {
+    const VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
+    AnyValue any = {};
+    if (i32 status = ISP_GetKeyParam(chan, chn.handle, key, &any) & statusBits) {
         LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
         return -1;
     }
-    const VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
-    if (key == ISP_DAY_STATE_I && !chn.usesIspDayNight)
-        *value = chn.isDay;
+    bool isOwnState = key == ISP_DAY_STATE_I && !chn.usesIspDayNight;
+    *value = isOwnState ? chn.isDay : any.words[0];
     LOG_DEBUG("CHN %d GET Key 0x%x val 0x%x !!!", chan, key, *value);
     return 0;
 }
@@ -179,10 +191,8 @@ i32 VI_ISP_PlatformGetPrm(u32 chan, u32 key, u32 *value)
 
 i32 VI_ISP_SetAe(u32 chan, u32 on)
 {
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+    if (!dsp::isIspCreated(chan))
         return -1;
-    }
     // Face exposure needs the automatic one: that comes first and goes last.
     struct Switch {
         u32 key;
@@ -193,7 +203,7 @@ i32 VI_ISP_SetAe(u32 chan, u32 on)
         std::swap(switches[0], switches[1]);
     for (const Switch &control : switches) {
         LOG_INFO("set chan %d %s %d", chan, control.name, on);
-        if (i32 status = writeKey(chan, control.key, on)) {
+        if (i32 status = dsp::setIspKey(chan, control.key, on)) {
             LOG_ERROR("ISP ISP_SetKeyParam Face Ae Err %x", status);
             return -1;
         }
@@ -207,15 +217,13 @@ i32 VI_ISP_SetAe(u32 chan, u32 on)
 i32 VI_ISP_SetPrmForQr(u32 chan, u32 on)
 {
     constexpr ISP_PROFILE codeProfile = {6, 42, 36, 16, 28};
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+    if (!dsp::isIspCreated(chan))
         return -1;
-    }
     const VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
     bool isForCodes = on == 1;
-    i32 status = writeKey(chan, ISP_CONTRAST_I, isForCodes ? 70 : chn.contrast);
+    i32 status = dsp::setIspKey(chan, ISP_CONTRAST_I, isForCodes ? 70 : chn.contrast);
     if (status == 0)
-        status = writeKey(chan, ISP_BRIGHTNESS_I, isForCodes ? 30 : chn.brightness);
+        status = dsp::setIspKey(chan, ISP_BRIGHTNESS_I, isForCodes ? 30 : chn.brightness);
     if (status == 0)
         status = ISP_SetKeyParam(chan, chn.handle, ISP_PROFILE_I,
                                  isForCodes ? &codeProfile : &dsp::normalProfile);
@@ -228,16 +236,14 @@ i32 VI_ISP_SetPrmForQr(u32 chan, u32 on)
 
 i32 VI_ISP_SendHdr(u32 chan, u32 *wdrMode)
 {
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+    if (!dsp::isIspCreated(chan))
         return -1;
-    }
-    if (i32 status = readKey(chan, ISP_WDR_MODE_I, wdrMode)) {
+    if (i32 status = dsp::getIspKey(chan, ISP_WDR_MODE_I, wdrMode)) {
         LOG_ERROR("Get HDR Err %x", status);
         return -1;
     }
     SAL_msleep(settleTime);
-    if (i32 status = writeKey(chan, ISP_AE_EN_I, 1)) {
+    if (i32 status = dsp::setIspKey(chan, ISP_AE_EN_I, 1)) {
         LOG_ERROR("SET ISP_HER_EN_I Err %x", status);
         return -1;
     }
@@ -279,54 +285,28 @@ i32 VI_ISP_SetSmartIr(u32 chan, u32 on)
 
 i32 VI_ISP_Enable(u32 chan)
 {
-    if (i32 status = writeKey(chan, ISP_ENABLE_I, 1)) {
-        LOG_ERROR("ISP_SetKeyParam failed status %x", status);
-        return -1;
-    }
-    return 0;
+    return switchIsp(chan, true);
 }
 
 i32 VI_ISP_Disable(u32 chan)
 {
-    if (i32 status = writeKey(chan, ISP_ENABLE_I, 0)) {
-        LOG_ERROR("ISP_SetKeyParam failed status %x", status);
-        return -1;
-    }
-    return 0;
+    return switchIsp(chan, false);
 }
 
 i32 VI_ISP_GetGain(u32 chan)
 {
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
-        return -1;
-    }
-    u32 gain = 0;
-    if (i32 status = readKey(chan, ISP_AE_GAIN_I, &gain)) {
-        LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
-        return -1;
-    }
-    return gain;
+    return valueOf(chan, ISP_AE_GAIN_I);
 }
 
 i32 VI_ISP_GetSharp(u32 chan)
 {
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
-        return -1;
-    }
-    u32 sharpness = 0;
-    if (i32 status = readKey(chan, ISP_SHARPNESS_I, &sharpness)) {
-        LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
-        return -1;
-    }
-    return sharpness;
+    return valueOf(chan, ISP_SHARPNESS_I);
 }
 
 i32 VI_ISP_GetEifStatus(u32 chan)
 {
     u32 fusion = 0;
-    if (i32 status = readKey(chan, ISP_HG_STATUS_I, &fusion)) {
+    if (i32 status = dsp::getIspKey(chan, ISP_HG_STATUS_I, &fusion)) {
         LOG_ERROR("ISP_GetKeyParam: ISP_HG_STATUS_I failed! chan %d status %x", chan, status);
         return -1;
     }

@@ -27,7 +27,7 @@ std::optional<i32> VI_ISP_GetAvgGain(u32 chan)
 {
     VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
     u32 gain = 0;
-    if (i32 status = ISP_GetKeyParam(chan, chn.handle, ISP_AE_GAIN_I, &gain)) {
+    if (i32 status = dsp::getIspKey(chan, ISP_AE_GAIN_I, &gain)) {
         LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
         return {};
     }
@@ -103,10 +103,8 @@ void *VI_ISP_StatusUpdateThr(void *)
 
 i32 VI_ISP_SwExposureTime(u32 chan, float factor)
 {
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+    if (!dsp::isIspCreated(chan))
         return -1;
-    }
     VI_ISP_CHN_INFO &chn = g_stViIspCtrl.chn[chan];
     if (isHeld(chn) || factor == chn.exposureFactor)
         return 0;
@@ -134,10 +132,8 @@ i32 VI_ISP_SwExposureTime(u32 chan, float factor)
 
 i32 VI_ISP_SendFaceYuvLuma(u32 chan, u32 luma)
 {
-    if (chan >= g_stViIspCtrl.chanNum) {
-        LOG_ERROR("not enough chan %d chanNum %d !!!", chan, g_stViIspCtrl.chanNum);
+    if (!dsp::isIspCreated(chan))
         return -1;
-    }
     ISP_FACE_LUMA record = {luma, 5, {}};
     if (i32 status = ISP_SetKeyParam(chan, dsp::ispHandle(chan), ISP_FACE_LUMA_I, &record)) {
         LOG_ERROR("Send Face Yuv Luma To Isp Err %x", status);

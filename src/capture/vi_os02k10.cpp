@@ -13,7 +13,6 @@ LOG_SOURCE("DSP", "vi_os02k10");
 namespace {
 
 enum Register : u32 {
-    streaming = 0x0100, // 0 standby, 1 streaming
     mirror = 0x3820,
     motionSensitivity = 0x4383,
     motionClear = 0x4385, // 1, then 0 into the next: ready for the next motion
@@ -75,17 +74,6 @@ i32 writeRegisters(u32 chan, std::span<const RegisterValue> values)
 }
 
 } // namespace
-
-i32 VI_OS02K10_SetStandby(u32 chan, u32 standby)
-{
-    i32 status = dsp::writeSensorReg(chan, streaming, standby == 1 ? 0 : 1);
-    if (status != 0) {
-        LOG_ERROR("ISPT_ITEM_SENSOR_REG err with %d", status);
-        return -1;
-    }
-    LOG_INFO("sensor %d standby %d", chan, standby);
-    return 0;
-}
 
 i32 VI_OS02K10_SetMirror(u32 chan, u32 mirrorType)
 {

@@ -1,5 +1,5 @@
-// What only the OS02K10 sensor has: standby, mirror, frame-sync input, and a motion detector on the
-// sensor itself. Called by vi_isif, the ISP's status thread and motion detection.
+// What only the OS02K10 sensor has: mirror, frame-sync input, and a motion detector on the sensor
+// itself. Called by vi_isif, the ISP's status thread and motion detection.
 #pragma once
 
 #include "dsp/types.h"
@@ -7,7 +7,6 @@
 constexpr u32 VI_OS02K10_MD_LEVELS = 7;
 
 extern "C" {
-i32 VI_OS02K10_SetStandby(u32 chan, u32 standby); // 1 standby, else awake
 i32 VI_OS02K10_SetMirror(u32 chan, u32 mirrorType);
 i32 VI_OS02K10_FsinOpen(u32 chan);
 i32 VI_OS02K10_FsinClose(u32 chan);

@@ -14,44 +14,13 @@
 #include "dsp/dsp.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
+#include "system/board_driver.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
 
 LOG_SOURCE("DSP", "hal_light");
 
 namespace {
-
-enum DdmRequest : u32 {
-    DDM_IOC_PWMLIGHT_SET_VAL = 0x40014700,
-    DDM_IOC_PWMIR_SET_VAL = 0x40014E00,
-    DDM_IOC_PWMIR_SET_FREQ = 0x40044E01,
-    DDM_IOC_PWMIR_GET_FREQ = 0x80044E02,
-    DDM_IOC_VSYNC_LIGHT_ON = 0x5602,
-    DDM_IOC_VSYNC_LIGHT_OFF = 0x5603,
-    DDM_IOC_VSYNC_LOW_TIME_SET = 0x40045600,
-    DDM_IOC_VSYNC_DELAY_TIME_SET = 0x40045601,
-    DDM_IOC_MISC_LCD_POWER = 0x40084D0C,
-    DDM_IOC_MISC_LCD_STANDBY = 0x40084D0D,
-    DDM_MISCTYPEIO_GET_MOVE_DETECT_PIN = 0x40084D1C,
-    DDM_IOC_BACKLIGHT_SET = 0x40014200,
-    DDM_IOC_RESET_START = 0x40085201,
-    DDM_IOC_ICR_GETSTATE = 0x80044900,
-    DDM_IOC_ICR_SETSTATE = 0x40044901,
-};
-
-struct DDM_MISC {
-    u8 byte0;
-    u8 value;
-    u8 reserved[6];
-};
-static_assert(sizeof(DDM_MISC) == 8);
-
-struct DDM_RESET {
-    u8 kind; // 3 sensors
-    u8 reserved[3];
-    u32 line;
-};
-static_assert(sizeof(DDM_RESET) == 8);
 
 /** How the board drives its infrared light (BoardTypeParse_FsinIsSupport). */
 enum InfraredMode : u32 { PWM, FRAME_SYNC, PWM_WITH_FREQUENCY };

@@ -4,9 +4,7 @@
 #include "board/camera.h"
 #include "board/control.h"
 #include "capture/sensor_reg.h"
-#include "capture/vi_imx307.h"
-#include "capture/vi_os02d10.h"
-#include "capture/vi_os02h10.h"
+#include "capture/sensor_standby.h"
 #include "capture/vi_os02k10.h"
 #include "tests/capture/vi_support.h"
 

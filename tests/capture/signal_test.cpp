@@ -74,4 +74,8 @@ TEST_F(SilentSensor, IsReportedWhenItStaysSilentFor15Seconds)
     Capt_drvNoSingalCheck(0);
     EXPECT_EQ(rebootRequests, 1U);
     EXPECT_FALSE(g_stCaptDrvCtrl.chn[0].started);
+
+    // The host stopped it in time: nobody waits for its pictures.
+    EXPECT_EQ(Capt_drvCheckReboot(0), 0);
+    EXPECT_EQ(rebootRequests, 1U);
 }
