@@ -8,7 +8,6 @@
 #include "audio/audio_proc.h"
 #include "audio/audio_tips.h"
 #include "audio/audio_tsk.h"
-#include "capture/capt_tsk.h"
 #include "display/disp_drv.h"
 #include "display/disp_proc.h"
 #include "display/disp_tsk.h"
@@ -34,13 +33,8 @@
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
-#include "system/init_para.h"
-#include "vproc/dup_chan.h"
-#include "vproc/dup_hal.h"
-#include "vproc/dup_tsk.h"
 #include "vproc/eif_drv.h"
 #include "vproc/eif_tsk.h"
-#include "vproc/frameout_drv.h"
 #include "vproc/zorflow_tsk.h"
 
 LOG_SOURCE("DSP", "pending");
@@ -76,26 +70,7 @@ LOG_SOURCE("DSP", "pending");
         return nullptr;                                                                            \
     }
 
-// --- Frame distribution, latest frames, fusion, frame lending ------------------------------------
-
-i32 DUP_tskInit()
-{
-    const DSP_INIT_PARA *para = SystemPrm_getDspInitPara();
-    for (u32 i = 0; i < para->uiViChn; i++)
-        if (CAPT_moduleCreate(i) != 0)
-            return -1;
-    return 0;
-}
-ACCEPTS(DUP_setInMirror, u32, u32)
-FINDS_NOTHING(DUP_askCreateChan, u32, DUP_CHAN_HANDLE **, const DUP_ASK_PRM *)
-REFUSES(DUP_askChanSetParam, DUP_CHAN_HANDLE *, const DUP_CMD_PRM *)
-REFUSES(DUP_askChanGetFrame, DUP_CHAN_HANDLE *, SAL_FRAME_BUF *)
-REFUSES(DUP_askChanPutFrame, DUP_CHAN_HANDLE *, SAL_FRAME_BUF *)
-ACCEPTS(Dup_halSetWdrMode, u32, u32)
-HAS_NO_SHELL(Dup_drvProcProcess, Dup_drvHelpInfo, Dup_tskGetFuncitonList)
-
-ACCEPTS(FrameOut_drvInit)
-HAS_NO_SHELL(FrameOut_drvProcProcess, FrameOut_drvHelpInfo, FrameOut_tskGetFuncitonList)
+// --- Fusion, frame lending -----------------------------------------------------------------------
 
 ACCEPTS(Eif_tskInit)
 REFUSES(CmdProc_eifCmdProc, u32, u32, void *)

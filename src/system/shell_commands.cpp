@@ -28,9 +28,9 @@
 #include "speech/audio_dvpr.h"
 #include "speech/audio_lasr.h"
 #include "system/system_report.h"
-#include "vproc/dup_tsk.h"
+#include "vproc/dup_proc.h"
 #include "vproc/eif_tsk.h"
-#include "vproc/frameout_drv.h"
+#include "vproc/frameout_proc.h"
 #include "vproc/zorflow_tsk.h"
 
 LOG_SOURCE("DSP", "proc_drv");

@@ -1,4 +1,5 @@
-// Frame distribution: one object for each camera, whose pictures it gives to many consumers.
+// Start of frame distribution: an object for each camera, whose pictures it gives to many
+// consumers. They hold a channel of it: dup_chan.h.
 #pragma once
 
 #include "dsp/types.h"
@@ -6,9 +7,8 @@
 extern "C" {
 /** Creates each camera's capture object and the distribution of its pictures. */
 i32 DUP_tskInit();
-i32 DUP_setInMirror(u32 idx, u32 mirror);
+i32 DUP_moduleCreate(u32 idx);
 
-i32 Dup_drvProcProcess(char *text);
-void Dup_drvHelpInfo();
-const char *Dup_tskGetFuncitonList();
+/** 1 left and right, 2 top and bottom, 3 both; a failure is only logged. */
+i32 DUP_setInMirror(u32 idx, u32 mirror);
 }

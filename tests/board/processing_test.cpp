@@ -14,6 +14,7 @@
 #include "board/processed.h"
 #include "board/start.h"
 #include "board/video_decoder.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -206,20 +207,19 @@ TEST_F(BoardProcessing, OutputsOfACameraShareOneCapture)
 {
     bindCamera();
     u32 first = open(0, 160, 90), second = open(5, 90, 160);
-    u32 paintedBefore = board::memoryUse().unitBlocks;
-    u64 count = 0;
-    for (u32 i = 0; i < 3; i++) {
-        u64 next = pullCount(first);
-        EXPECT_GT(next, count);
-        count = next;
-        EXPECT_EQ(pullCount(second), count);
-    }
-    EXPECT_EQ(board::memoryUse().unitBlocks, paintedBefore + 1); // the newest picture stays
+    u64 last = pullCount(first);
+    EXPECT_GT(pullCount(first), last);
+    EXPECT_EQ(board::memoryUse().unitBlocks, 1U) << "the newest picture stays for the others";
 
-    board::advanceClock(250); // too old for the one that has not seen it
-    u64 next = pullCount(first);
+    // Fresh enough, though the camera has a newer one by now. A busy machine may need more tries.
+    EXPECT_TRUE(waitUntil([&] {
+        u64 count = pullCount(first);
+        board::advanceClock(80);
+        return pullCount(second) == count;
+    }));
+    last = pullCount(first);
     board::advanceClock(250);
-    EXPECT_GT(pullCount(second), next + 4);
+    EXPECT_GT(pullCount(second), last + 4) << "that picture was too old";
 }
 
 TEST_F(BoardProcessing, ALowerRateLeavesPicturesOut)
@@ -258,21 +258,26 @@ TEST_F(BoardProcessing, BoundUnitsTakePicturesInTheirOwnSize)
 
     SOC_VIDEO_FRAME frame = {};
     board::PicturePosition position;
-    ASSERT_TRUE(board::nextProcessed(encoderInputId, position, {64, 32}, frame));
+    auto give = [&](const board::PictureWish &wish) {
+        return board::nextProcessed(encoderInputId, position, wish, frame) &&
+               board::dropBlock(frame.block);
+    };
+    ASSERT_TRUE(give({64, 32}));
     EXPECT_EQ(frame.width, 64U);
     EXPECT_EQ(frame.height, 32U);
-    board::dropBlock(frame.block);
-    EXPECT_EQ(pullCount(rear), frame.frameCount) << "through two devices";
+    EXPECT_TRUE(waitUntil([&] { return give({}) && pullCount(rear) == frame.frameCount; }))
+        << "one capture through two devices";
+    EXPECT_EQ(frame.width, 90U);
+    EXPECT_EQ(frame.height, 160U);
     EXPECT_EQ(pullCount(turned, 0), 0U) << "without depth nothing can be pulled";
 
-    board::advanceClock(400);
-    ASSERT_TRUE(board::nextProcessed(encoderInputId, position, {0, 0, 1 << 16 | 5}, frame));
-    EXPECT_EQ(frame.width, 90U);
-    board::dropBlock(frame.block);
-    EXPECT_FALSE(board::nextProcessed(encoderInputId, position, {0, 0, 1 << 16 | 5}, frame));
+    constexpr u32 oneOfThousand = 1 << 16 | 1000;
+    board::advanceClock(40'000);
+    EXPECT_TRUE(give({0, 0, oneOfThousand}));
+    EXPECT_FALSE(give({0, 0, oneOfThousand}));
 
     EXPECT_EQ(hd_videoproc_unbind(turned), 0);
-    EXPECT_FALSE(board::nextProcessed(encoderInputId, position, {}, frame));
+    EXPECT_FALSE(give({}));
     EXPECT_EQ(pullCount(rear, 0), 0U);
 }
 

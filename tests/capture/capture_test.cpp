@@ -121,12 +121,12 @@ TEST(Capture, CreationDescribesEachSensor)
                "set 3 2000ffff" + imx307Slave + " a0 301 1 0 0 1" + noLanes + noLanes + noLanes,
                "set b 2000ffff b00", "open 20000100 20000001", "get 1 2000ffff",
                "set c 60000001 ffffffff 190001 780 438 f10c0000 1", "set 7 60000001",
-               "set 8 60000001 0 0 f10c0000", "open 0 2001ffff",
+               "set 8 60000001 0 0 f10c0000", "bind 20000001 24000100", "open 0 2001ffff",
                "set 3 2001ffff" + imx307Slave + " a0 c02 10 14" + noLanes + " 0 1" + noLanes +
                    noLanes,
                "set b 2001ffff 300", "open 20010100 20010001", "get 1 2001ffff",
                "set c 60010001 ffffffff 190001 780 438 f10c0000 1", "set 7 60010001",
-               "set 8 60010001 0 0 f10c0000"}));
+               "set 8 60010001 0 0 f10c0000", "bind 20010001 24020100"}));
 }
 
 TEST(Capture, WdrSwitchOpensThePathsAnew)

@@ -1,0 +1,190 @@
+// The registry of frame distribution's objects.
+#include "vproc/dup_drv.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "platform/heap.h"
+#include "platform/log.h"
+#include "system/hardware_record.h"
+#include "vproc/dup_hal_chn.h"
+
+LOG_SOURCE("DSP", "dup_drv");
+
+namespace {
+
+constexpr u32 chainedChannel = DUP_FIRST_EXTENDED; // feeds the object behind
+
+DUP_MOD_INFO g_stDupModInfo[DUP_MAX_OBJ];
+
+struct ModuleName {
+    u32 id;
+    const char *name;
+};
+
+constexpr ModuleName modules[] = {
+    {SYSTEM_MOD_ID_VENC, "SYSTEM_MOD_ID_VENC"},
+    {SYSTEM_MOD_ID_JPEG, "SYSTEM_MOD_ID_JPEG"},
+    {SYSTEM_MOD_ID_DISP, "SYSTEM_MOD_ID_DISP"},
+    {SYSTEM_MOD_ID_DUP, "SYSTEM_MOD_ID_DUP"},
+    {SYSTEM_MOD_ID_NULL, "SYSTEM_MOD_ID_NULL"},
+    {SYSTEM_MOD_ID_MD, "SYSTEM_MOD_ID_MD"},
+    {SYSTEM_MOD_ID_QR, "SYSTEM_MOD_ID_QR"},
+    {SYSTEM_MOD_ID_DFR, "SYSTEM_MOD_ID_DFR"},
+    {SYSTEM_MOD_ID_FRAME_OUT, "SYSTEM_MOD_ID_FRAME_OUT"},
+    {SYSTEM_MOD_ID_OSD, "SYSTEM_MOD_ID_OSD"},
+    {SYSTEM_MOD_ID_ZORFLOW, "SYSTEM_MOD_ID_ZORFLOW"},
+    {SYSTEM_MOD_ID_EIF, "SYSTEM_MOD_ID_EIF"},
+};
+
+/** Clears an entry of the registry and gives it a record; nothing when memory is exhausted. */
+DUP_MOD_PRM *makeObject(u32 idx, const char *function = __builtin_FUNCTION(),
+                        int line = __builtin_LINE())
+{
+    g_stDupModInfo[idx] = {1, 1, dsp::allocRecord<DUP_MOD_PRM>("DupCreat")};
+    DUP_MOD_PRM *mod = g_stDupModInfo[idx].pstModPrm;
+    if (!mod) {
+        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
+                      "Dup Drv Mod %d Malloc Failed !!!", idx);
+        return nullptr;
+    }
+    mod->uiObjIdx = idx;
+    SAL_mutexCreate(SAL_MUTEX_NORMAL, &mod->lock);
+    return mod;
+}
+
+void freeObject(u32 idx)
+{
+    DUP_MOD_PRM *mod = std::exchange(g_stDupModInfo[idx].pstModPrm, nullptr);
+    if (mod->hal.prm)
+        Dup_halDeleteMod(&mod->hal);
+    SAL_mutexDelete(mod->lock);
+    SAL_allocMemFree(mod);
+}
+
+bool isKnown(u32 idx, const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+{
+    if (idx < DUP_MAX_OBJ)
+        return true;
+    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
+                  "Dup Drv Create Failed, Dup Idx is %d (MAX:%d)!!!", idx, DUP_MAX_OBJ);
+    return false;
+}
+
+} // namespace
+
+const DUP_MOD_INFO &dsp::dupObject(u32 idx)
+{
+    return g_stDupModInfo[idx];
+}
+
+i32 Dup_drvCreate(u32 idx, const DUP_CREATE_PRM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("Dup Obj Create Prm Is NULL !!!");
+        return -1;
+    }
+    CAPT_CHAN_HANDLE *capture = prm->pstCaptHandle;
+    if (!capture) {
+        LOG_ERROR("CaptHnd Is NULL !!!");
+        return -1;
+    }
+    if (prm->width == 0 || prm->height == 0) {
+        LOG_ERROR("Dup Obj Create Prm Is Error (%d , %d) !!!", prm->width, prm->height);
+        return -1;
+    }
+    if (!isKnown(idx))
+        return -1;
+    DUP_MOD_PRM *mod = makeObject(idx);
+    if (!mod)
+        return -1;
+
+    LOG_INFO("pstCaptChanHandle->module = 0x%x !!!", capture->module);
+    LOG_WARN("pstCaptChanHandle->outport: 0x%x !!!", capture->outport);
+    DUP_HAL_CREATE_PRM create = {prm->width, prm->height, capture->outport, capture->usbCam};
+    if (Dup_halCreateMod(idx, &mod->hal, &create) != 0) {
+        freeObject(idx);
+        LOG_ERROR("Dup Hal Create Failed !!!");
+        return -1;
+    }
+    mod->pstCaptHandle = capture;
+    return 0;
+}
+
+i32 Dup_drvCreateAndBind(u32 idx, u32 srcIdx, const DUP_CREATE_PRM *prm)
+{
+    if (srcIdx >= DUP_MAX_OBJ) {
+        LOG_ERROR("src index(%d) out of range. max %d", srcIdx, DUP_MAX_OBJ - 1);
+        return -1;
+    }
+    if (!isKnown(idx))
+        return -1;
+    const DUP_MOD_INFO &source = g_stDupModInfo[srcIdx];
+    if (!source.uiInited || !source.useBind || !source.pstModPrm) {
+        LOG_ERROR("src must init first. src index %d, uiInited %d, useBind %d", srcIdx,
+                  source.uiInited, source.useBind);
+        return -1;
+    }
+    DUP_MOD_PRM *mod = makeObject(idx);
+    if (!mod)
+        return -1;
+
+    u32 rotation = Cpld_getViRotate((idx - 1) / 2);
+    DUP_HAL_REAR_PRM create = {prm->width, prm->height, rotation};
+    if (rotation & 1)
+        std::swap(create.width, create.height);
+    DUP_MOD_PRM &front = *source.pstModPrm;
+    if (Dup_halCreateModAndBind(idx, &mod->hal, &front.hal, chainedChannel, &create) != 0) {
+        freeObject(idx);
+        LOG_ERROR("Dup Hal Create Failed !!!");
+        return -1;
+    }
+    front.outChn[chainedChannel] = {SYSTEM_MOD_ID_DUP, 1};
+    front.ChanBeUsedNum++;
+    return 0;
+}
+
+i32 Dup_drvDelete(u32 idx)
+{
+    if (idx >= DUP_MAX_OBJ) {
+        LOG_ERROR("uiIdx = %d!!!", idx);
+        return -1;
+    }
+    if (!g_stDupModInfo[idx].pstModPrm) {
+        LOG_ERROR("!!!");
+        return -1;
+    }
+    freeObject(idx);
+    return 0;
+}
+
+const char *Dup_drvModIDTostring(u32 modId)
+{
+    auto module = std::ranges::find(modules, modId, &ModuleName::id);
+    return module == std::end(modules) ? "unknow modId" : module->name;
+}
+
+i32 Dup_drvStatusInfo()
+{
+    auto print = [](const char *format, auto... values) {
+        SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, format, values...);
+    };
+    for (u32 idx = 0; idx < DUP_MAX_OBJ; idx++) {
+        const DUP_MOD_PRM *mod = g_stDupModInfo[idx].pstModPrm;
+        if (!mod)
+            continue;
+        print("\n");
+        print("============ dsp dup info =======================\n");
+        print("------------ module param -----------------------\n");
+        print("| MaxChnNum | ChanBeUsedNum |\n");
+        print("|%11d|%15d|\n", DUP_MAX_CHN, mod->ChanBeUsedNum);
+        Dup_halStatusInfo(&mod->hal, idx);
+        print("| chn | NextModId |NextModName|\n");
+        for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
+            u32 modId = mod->outChn[ch].NextModId;
+            print("|%6d|%6d|%s|\n", dsp::channelLabel(ch), modId, Dup_drvModIDTostring(modId));
+        }
+    }
+    return 0;
+}

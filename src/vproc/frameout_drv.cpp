@@ -1,0 +1,292 @@
+// The rings of the newest pictures, and the thread that fills each.
+#include "vproc/frameout_drv.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "capture/capt_geometry.h"
+#include "platform/align.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/log.h"
+#include "platform/thread.h"
+#include "system/board_set.h"
+#include "system/capabilities.h"
+#include "system/hardware_record.h"
+#include "system/init_para.h"
+
+LOG_SOURCE("DSP_FRAME_OUT", "frameout_drv");
+
+FRAME_OUT_DRV_INFO gstFrameOutDrvInfo;
+
+namespace {
+
+constexpr u32 heldPictures = 3;
+constexpr u32 startPause = 3000; // milliseconds until the cameras run
+constexpr u32 takenPause = 10;
+constexpr u32 failedPause = 20;
+constexpr u64 usPerSecond = 1'000'000;
+constexpr u32 defaultFpsTime = 600; // seconds
+
+constexpr u32 longSide = 1920;
+constexpr u32 shortSide = 1080;
+constexpr u32 smallestCrop = 256;
+
+constexpr dsp::BoardSet oneChannelPerCamera = {121, 122};
+/** Boards that cut the window out of channel 0's picture; the others out of the camera's. */
+constexpr dsp::BoardSet cropsOwnChannel = {129, 131};
+
+bool isTurned(const CPLD_HW_INFO &hardware)
+{
+    return hardware.sensors[0].rotation == 1;
+}
+
+i32 FrameOut_drvGetDupOutChn(FRAME_OUT_CHAN_INFO &chan)
+{
+    CPLD_HW_INFO hardware;
+    if (Cpld_getType(&hardware) != 0) {
+        LOG_ERROR("Cpld_getType fail!!!");
+        return -1;
+    }
+    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_FRAME_OUT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
+    if (DUP_askCreateChan(chan.chan, &chan.dupHandle, &ask) != 0) {
+        LOG_ERROR("Frame Out Create Chn Failed !!!");
+        return -1;
+    }
+    u32 rotation = !BoardTypeParse_IsBindVprc() && isTurned(hardware);
+    DUP_OUT_RES size = {longSide, shortSide};
+    if (rotation)
+        size = {shortSide, longSide};
+    DUP_CMD_PRM setSize = {DUP_CMD_SET_OUTCHN_RES, &size};
+    DUP_CMD_PRM setRotation = {DUP_CMD_SET_OUTCHN_ROTATE, &rotation};
+    if (DUP_askChanSetParam(chan.dupHandle, &setSize) != 0 ||
+        DUP_askChanSetParam(chan.dupHandle, &setRotation) != 0) {
+        LOG_ERROR("Frame Out Ask Chn Set Prm Failed !!!");
+        return -1;
+    }
+    return 0;
+}
+
+/** Reports the channel's frame rate from time to time. */
+class FrameRate {
+public:
+    void count() { pictures_++; }
+
+    void report(const FRAME_OUT_CHAN_INFO &chan)
+    {
+        u64 now = readClock();
+        if (now < last_) { // somebody has set it
+            LOG_DEBUG("Venc Drv Ctrl Time Is Error,<%llu %llu> !!!", now, last_);
+            last_ = now;
+        }
+        u32 period = chan.FpsTime ? chan.FpsTime.load() : defaultFpsTime;
+        u64 elapsed = now - last_;
+        if (elapsed < period * usPerSecond)
+            return;
+        LOG_INFO("Video FrameOut Get %s Frame Fps :[%d] !!!", chan.chan == 0 ? "WL" : "IR",
+                 u32(pictures_ / ((elapsed + usPerSecond / 10) / usPerSecond)));
+        last_ = now;
+        pictures_ = 0;
+    }
+
+private:
+    static u64 readClock()
+    {
+        u64 microseconds = 0;
+        SAL_getCurrentTimeUs(&microseconds);
+        return microseconds;
+    }
+
+    u64 last_ = readClock();
+    u64 pictures_ = 0;
+};
+
+u32 FrameOut_drvCheckCropScaleInfo(const CAPT_CROP_SCALE &a, const CAPT_CROP_SCALE &b)
+{
+    return a.mode == b.mode && a.reserved1 == b.reserved1 && a.uiX == b.uiX && a.uiY == b.uiY &&
+           a.uiW == b.uiW && a.uiH == b.uiH;
+}
+
+/** Cuts the host's window out of the visible camera's pictures. */
+void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool isTurned)
+{
+    u32 width = dsp::alignUp(window.uiW, 4);
+    u32 height = dsp::alignUp(window.uiH, 4);
+    if (width < smallestCrop || height < smallestCrop) {
+        LOG_ERROR("W or H after align_4 is smaller than 256, stVideoCropInfo.uiW = %d , "
+                  "stVideoCropInfo.uiH = %d !!!",
+                  window.uiW, window.uiH);
+        return;
+    }
+    DUP_CROP_ATTR attr = {window.mode, window.uiX, window.uiY, width, height, 1};
+    if (isTurned) { // the host counts in the upright picture
+        u32 right = std::min(window.uiX + window.uiW, shortSide);
+        attr = {window.mode, window.uiY, shortSide - right, height, width, 1};
+    }
+    bool isOwn = cropsOwnChannel.contains(SystemPrm_getDevBoardType());
+    DUP_CMD_PRM set = {isOwn ? DUP_CMD_SET_OUTEXCHN_CROP : DUP_CMD_SET_PHYINCHN_CROP, &attr};
+    if (DUP_askChanSetParam(chan.dupHandle, &set) != 0)
+        LOG_ERROR("DUP_askChanSetParam, cmd  DUP_CMD_SET_OUTCHN_CROP ERROR !!!");
+}
+
+u32 countHeld(const FRAME_OUT_CHAN_INFO &chan)
+{
+    return (chan.uiWIdx + FRAME_OUT_SLOTS - chan.uiRIdx) % FRAME_OUT_SLOTS;
+}
+
+/** Gives the oldest picture back once there are enough newer ones. */
+bool retireOldest(FRAME_OUT_CHAN_INFO &chan)
+{
+    if (countHeld(chan) < heldPictures)
+        return true;
+    FRAME_OUT_SLOT &slot = chan.slots[chan.uiRIdx];
+    if (DUP_askChanPutFrame(chan.dupHandle, &slot.frame) != 0) {
+        LOG_DEBUG("DUP_askChanPutFrame error !!!");
+        return false;
+    }
+    slot.info.valid = 0;
+    chan.uiRIdx = (chan.uiRIdx + 1) % FRAME_OUT_SLOTS;
+    return true;
+}
+
+void saveFrame(FRAME_OUT_CHAN_INFO &chan, const SAL_FRAME_BUF &frame)
+{
+    char path[128];
+    snprintf(path, sizeof(path), "%sFrameOut_%s_yuv_%dx%d_%d.nv12", dsp::dataFolder,
+             chan.chan == 0 ? "VisIn" : "IRIn", frame.width, frame.height, chan.savedCount);
+    if (HAL_saveOneFrame(&frame, path) != 0)
+        LOG_ERROR("HAL_saveOneFrame error ");
+    chan.save = 0;
+    chan.savedCount++;
+}
+
+bool takeNext(FRAME_OUT_CHAN_INFO &chan)
+{
+    FRAME_OUT_SLOT &slot = chan.slots[chan.uiWIdx];
+    if (DUP_askChanGetFrame(chan.dupHandle, &slot.frame) != 0) {
+        LOG_WARN("Get frame error, FrameOut %d ,uiWIdx %d uiRIdx %d uiDist %d(%d) !!!", chan.chan,
+                 chan.uiWIdx.load(), chan.uiRIdx, countHeld(chan), heldPictures);
+        return false;
+    }
+    slot.info.valid = 1;
+    if (chan.save)
+        saveFrame(chan, slot.frame);
+    chan.uiWIdx = (chan.uiWIdx + 1) % FRAME_OUT_SLOTS; // readers see it from now on
+    return true;
+}
+
+void *FrameOut_drvProcDataThrMain(void *argument)
+{
+    auto &chan = *static_cast<FRAME_OUT_CHAN_INFO *>(argument);
+    LOG_WARN("Frame Out Proc Data Thr Create !!!");
+    ENTER_THREAD("FrameOut_drvProcDataThrMain");
+    CPLD_HW_INFO hardware;
+    if (Cpld_getType(&hardware) != 0) {
+        LOG_ERROR("Cpld_getType fail!!!");
+        return nullptr;
+    }
+    SAL_msleep(startPause);
+
+    bool followsWindow = BoardTypeParse_Scale() == 0 && chan.chan == 0;
+    CAPT_CROP_SCALE windows[2], lastWindow = {};
+    FrameRate rate;
+    for (;;) {
+        rate.report(chan);
+        if (followsWindow) {
+            Capt_drvGetCropScaleInfo(windows);
+            if (!FrameOut_drvCheckCropScaleInfo(windows[0], lastWindow))
+                crop(chan, windows[0], isTurned(hardware));
+            lastWindow = windows[0];
+        }
+        if (chan.uiDebug == 1)
+            LOG_INFO("FrameOut chn %d uiWIdx %d uiRIdx %d uiDist %d(%d) !!!", chan.chan,
+                     chan.uiWIdx.load(), chan.uiRIdx, countHeld(chan), heldPictures);
+        bool isTaken = retireOldest(chan) && takeNext(chan);
+        if (isTaken)
+            rate.count();
+        SAL_msleep(isTaken ? takenPause : failedPause);
+    }
+}
+
+i32 FrameOut_drvCreate(FRAME_OUT_CHAN_INFO &chan)
+{
+    if (FrameOut_drvGetDupOutChn(chan) != 0) {
+        LOG_ERROR("Frame Out Get Dup Out Chn Failed !!!");
+        return -1;
+    }
+    SAL_thrCreate(&chan.thread, FrameOut_drvProcDataThrMain, dsp::middlePriority(), 0, &chan);
+    return 0;
+}
+
+/** Whether a consumer asks for a channel that exists; a refusal is logged in its name. */
+bool isUsable(u32 chn, const LATEST_FRAME_REF *ref, const char *function = __builtin_FUNCTION(),
+              int line = __builtin_LINE())
+{
+    u32 count = gstFrameOutDrvInfo.chanCount;
+    if (!ref)
+        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "Input Data Info Is NULL !!!");
+    else if (chn >= count)
+        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
+                      "Input Data Chn %d is Large Than %d !!!", chn, count);
+    return ref && chn < count;
+}
+
+} // namespace
+
+i32 FrameOut_drvInit()
+{
+    if (BoardTypeParse_useFrameOut() != 0) {
+        LOG_WARN("Not Used FrameOut !!!");
+        return 0;
+    }
+    u32 count = FRAME_OUT_MAX_CHN;
+    if (oneChannelPerCamera.contains(SystemPrm_getDevBoardType()))
+        count = std::min(SystemPrm_getDspInitPara()->uiViChn, FRAME_OUT_MAX_CHN);
+    for (u32 i = 0; i < count; i++) {
+        gstFrameOutDrvInfo.stDrvChanInfo[i].chan = i;
+        if (FrameOut_drvCreate(gstFrameOutDrvInfo.stDrvChanInfo[i]) != 0) {
+            LOG_ERROR("Frame Out Create Failed !!!");
+            return -1;
+        }
+    }
+    gstFrameOutDrvInfo.chanCount = count;
+    LOG_WARN("FrameOut  CreateCnt:%d", count);
+    return 0;
+}
+
+i32 FrameOut_drvGetFrame(u32 chn, LATEST_FRAME_REF *ref)
+{
+    if (!isUsable(chn, ref))
+        return -1;
+    FRAME_OUT_CHAN_INFO &chan = gstFrameOutDrvInfo.stDrvChanInfo[chn];
+    u32 newest = (chan.uiWIdx + FRAME_OUT_SLOTS - 1) % FRAME_OUT_SLOTS;
+    FRAME_OUT_SLOT &slot = chan.slots[newest];
+    if (chan.uiDebug == 1)
+        LOG_INFO("FrameOut chn %d Buffer index %d ,data valid %d !!!", chn, newest,
+                 slot.info.valid.load());
+    if (slot.info.valid != 1) {
+        *ref = {};
+        return -1;
+    }
+    *ref = {&slot.frame, &slot.info};
+    return 0;
+}
+
+i32 FrameOut_drvPutFrame(u32 chn, const LATEST_FRAME_REF *ref)
+{
+    if (!isUsable(chn, ref))
+        return -1;
+    if (gstFrameOutDrvInfo.stDrvChanInfo[chn].uiDebug == 1)
+        LOG_INFO("FrameOut chn %d Put Frame !!!", chn);
+    return 0;
+}
+
+i32 FrameOut_drvSetFpsTime(u32 seconds)
+{
+    for (FRAME_OUT_CHAN_INFO &chan : gstFrameOutDrvInfo.stDrvChanInfo) {
+        chan.FpsTime = seconds;
+        LOG_WARN("gstFrameOutDrvInfo.stDrvChanInfo[%d].FpsTime = %d ",
+                 u32(&chan - gstFrameOutDrvInfo.stDrvChanInfo), seconds);
+    }
+    return 0;
+}
