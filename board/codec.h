@@ -36,15 +36,26 @@ struct EncoderSettings {
     Codec codec;
     u32 width;
     u32 height;
-    u32 quality; // of a JPEG, 1 to 100
+    u32 quality = 0; // of a JPEG, 1 to 100
+
+    // Of films.
+    u32 frameRate = 25;
+    u32 bitRate = 0;
+    u32 smallestQp = 0;
+    u32 largestQp = 51;
+
+    bool operator==(const EncoderSettings &) const = default;
 };
 
 class Encoder {
 public:
     virtual ~Encoder() = default;
 
-    /** Codes an NV12 picture of the encoder's size; the bytes stay until the next call. */
-    virtual std::span<const u8> encode(const Picture &nv12) = 0;
+    /**
+     * Codes an NV12 picture of the encoder's size; the bytes stay until the next call. The first
+     * picture of a film is a key frame, all others only on request.
+     */
+    virtual std::span<const u8> encode(const Picture &nv12, bool isKey = false) = 0;
 };
 
 class Codecs {

@@ -10,7 +10,7 @@ class AvEncoder : public Encoder {
 public:
     explicit AvEncoder(const EncoderSettings &settings);
 
-    std::span<const u8> encode(const Picture &nv12) override;
+    std::span<const u8> encode(const Picture &nv12, bool isKey) override;
 
 private:
     AvContext context_;
