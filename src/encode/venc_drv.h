@@ -8,24 +8,15 @@
 #include <atomic>
 
 #include "dsp/encode.h"
+#include "encode/venc_crop.h"
 #include "encode/venc_hal.h"
 #include "encode/venc_pack.h"
-#include "encode/venc_source.h"
+#include "encode/venc_route.h"
 #include "platform/frame.h"
 #include "platform/mutex.h"
 #include "vproc/dup_chan.h"
 
 constexpr u32 VENC_CHN_MAX = 9; // of which eight find a path of the encoder
-constexpr u32 VENC_DEV_MAX = 3;
-
-/** The part of the source's picture that a stream shows, in pixels. */
-struct VENC_CROP {
-    u32 enable;
-    u32 x;
-    u32 y;
-    u32 width;
-    u32 height;
-};
 
 struct VENC_FPS_STAT {
     u32 CurFps;      // over the last minute
@@ -105,10 +96,6 @@ i32 Venc_drvRequestIDR(VENC_CHN *chn);
 i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height);
 i32 Venc_drvSelect(const VENC_CHN *chn, u32 milliseconds);
 
-/** 0 when the source's picture must be cut to the stream's part; sets the channel's crop. */
-i32 Venc_drvIsNeedCropFromSrc(VENC_CHN *chn);
-i32 Venc_drvSetRegionFromSrc(VENC_CHN *chn, const VENC_ROI_RECT *roi);
-
 // For overlays, of a stream that runs.
 i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort);
 i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path);
@@ -119,6 +106,8 @@ i32 Venc_drvStartEifJob();
 i32 Venc_drvEndEifJob();
 i32 Venc_drvEifIsStarted(); // 0 for yes, -1 for no
 i32 Venc_drvSetJobPrm(u32 prm);
+i32 Venc_drvEifCreate();
+i32 Venc_drvEifDelete();
 }
 
 namespace dsp {

@@ -3,6 +3,7 @@
 // after the other.
 #pragma once
 
+#include "dsp/dsp.h"
 #include "encode/venc_prm.h"
 #include "platform/frame.h"
 
@@ -72,7 +73,7 @@ struct VENC_PROC_CTRL {
     u32 device;
     u32 inPort;
     u32 ctrlPath;
-    u32 outPaths[3];
+    u32 outPaths[DSP_STREAM_CNT];
 };
 
 extern "C" {
@@ -100,4 +101,21 @@ i32 Venc_halFusionAllocVencBuf(VENC_FUSION_BUF *fusion);
 i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height);
 i32 Venc_halBindProc(u32 outPath, u32 destInPort, u32 bind); // 1 binds, 0 unbinds
 i32 Venc_halSendDataToProc(u32 path, const SAL_FRAME_BUF *frame);
+
+// Nothing in the library needs these.
+i32 Hal_getFreeVencGroup(u32 *group); // 255 and -1 when all eight are taken
+i32 Hal_setFreeVencGroup(u32 group);
+i32 Venc_halStartOutChn(u32 path, u32 width, u32 height);
+i32 Venc_halGetDataFromProc(u32 path, SAL_FRAME_BUF *frame);
+i32 Venc_halPutDataToProc(u32 path, SAL_FRAME_BUF *frame);
+i32 Venc_halVideoScale(const SAL_FRAME_BUF *source, SAL_FRAME_BUF *destination);
+u32 Venc_halIsNeedCrop(u32 width, u32 height);                               // 1 for yes
+i32 Venc_halCalCropInfo(u32 width, u32 height, u32 maxWidth, u32 maxHeight); // 0 when it fits
 }
+
+namespace dsp {
+
+/** The SoC's record of a picture without gaps. */
+SOC_VIDEO_FRAME describeNv12(u32 width, u32 height, u32 phyAddr);
+
+} // namespace dsp

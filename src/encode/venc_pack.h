@@ -5,6 +5,8 @@
 #include <atomic>
 
 #include "dsp/dsp.h"
+#include "encode/venc_prm.h"
+#include "pack/mux.h"
 #include "platform/mutex.h"
 
 struct VENC_CHN;
@@ -42,12 +44,20 @@ struct VENC_MP4_PACKER {
 };
 
 extern "C" {
-extern VENC_MP4_PACKER gstMuxMp4DrvCtrl[DSP_MAX_CHN - 1][DSP_STREAM_CNT];
+extern VENC_MP4_PACKER gstMuxMp4DrvCtrl[VENC_DEV_MAX][DSP_STREAM_CNT];
 
 i32 Venc_drvMuxCreate(u32 type, u32 *handle);
 i32 Venc_drvPackCreate(u32 dev, u32 sub, const VENC_PACK_FLAGS *flags, VENC_PACKERS *packers);
 i32 Venc_drvFramePack(VENC_CHN *chn);
-
-/** Ends an MP4 recording that was switched off; with `finish` 1 also one that runs. */
-i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish);
+i32 Venc_drvTransRtpPack(MUX_IN_DATA_BUFF *in, const VENC_PACKERS *source); // into the re-pack ring
 }
+
+namespace dsp {
+
+/** Writes a packed frame into the stream's record pool. */
+i32 recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed);
+
+/** Appends it to a debug file. */
+void savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF &packed);
+
+} // namespace dsp

@@ -4,6 +4,8 @@
 #include "dsp/codec.h"
 #include "dsp/types.h"
 
+constexpr u32 VENC_DEV_MAX = 3; // cameras with streams
+
 struct VENC_CHN_PRM {
     u32 width;
     u32 height;

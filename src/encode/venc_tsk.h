@@ -33,8 +33,6 @@ i32 VENC_CmdSetPrm(u32 dev, u32 sub, const ENCODER_PARAM *prm);
 i32 VENC_CmdInsertUserPic(u32 dev, u32 sub, const VENC_USER_PIC *pic);
 i32 VENC_CmdSetPrivPrm(u32 dev, u32 sub, const VENC_PRIV_PRM *prm);
 i32 VENC_CmdSetRegion(u32 dev, u32 sub, const VENC_ROI_RECT *roi); // of all three streams
-i32 Venc_CmdStartFusionPic(u32 dev, u32 sub, const VENC_FUSION_PIC *pic);
-i32 Venc_CmdStopFusionPic(u32 dev);
 
 /** 1: the visible camera's sub stream shows the infrared camera, 0: its own. */
 i32 Venc_tskSwitchVisrc(u32 src);

@@ -3,6 +3,7 @@
 #include "dsp/dsp.h"
 #include "dsp/encode.h"
 #include "encode/jpeg_tsk.h"
+#include "encode/venc_fusion.h"
 #include "encode/venc_tsk.h"
 #include "encode/venc_usb.h"
 #include "platform/log.h"

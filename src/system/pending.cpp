@@ -17,7 +17,6 @@
 #include "encode/osd_tsk.h"
 #include "encode/venc_pic.h"
 #include "encode/venc_proc.h"
-#include "encode/venc_tsk.h"
 #include "encode/venc_usb.h"
 #include "face/dfr_depth.h"
 #include "face/dfr_drv.h"
@@ -147,23 +146,16 @@ ACCEPTS(Vca_vencMakeAlgPack, VENC_CHN *)
 
 // --- Encoder, snapshots, overlays ----------------------------------------------------------------
 
-ACCEPTS(VENC_TskInit)
-REFUSES(VENC_CmdStart, u32, u32)
-REFUSES(VENC_CmdStop, u32, u32)
-REFUSES(VENC_CmdForceIFrame, u32, u32)
-REFUSES(VENC_CmdSetPrm, u32, u32, const ENCODER_PARAM *)
-REFUSES(VENC_CmdInsertUserPic, u32, u32, const VENC_USER_PIC *)
-REFUSES(VENC_CmdSetPrivPrm, u32, u32, const VENC_PRIV_PRM *)
-REFUSES(VENC_CmdSetRegion, u32, u32, const VENC_ROI_RECT *)
-REFUSES(Venc_CmdStartFusionPic, u32, u32, const VENC_FUSION_PIC *)
-REFUSES(Venc_CmdStopFusionPic, u32)
 REFUSES(Venc_drvSetInsertPic, VENC_CHN *, const VENC_USER_PIC *)
 REFUSES(Venc_drvInsertUserPic, u32, u32, VENC_CHN *, u32)
 REFUSES(Venc_drvFusionCreate, VENC_CHN *, const VENC_CHN_PRM *)
 REFUSES(Venc_drvDecPicAndFusion, VENC_CHN *, const VENC_FUSION_PIC *, u32, u32, u32)
 REFUSES(Venc_CmdStartUsb, u32, u32, USB_ENC_POOL_PARA *)
 REFUSES(Venc_CmdStopUsb, u32, u32, USB_ENC_POOL_PARA *)
-HAS_NO_SHELL(Venc_drvProcProcess, Venc_drvHelpInfo, Venc_tskGetFuncitonList)
+REFUSES(Venc_drvProcProcess, char *)
+void Venc_drvHelpInfo()
+{
+}
 void Venc_drvStatusInfoToFile(FILE *)
 {
 }

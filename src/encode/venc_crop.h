@@ -1,0 +1,43 @@
+// Which part of the camera's picture a stream shows: the host's region, or the cut that brings a
+// landscape stream out of an upright picture. Called when a stream's source or size changes.
+#pragma once
+
+#include "capture/capt_geometry.h"
+#include "dsp/encode.h"
+#include "encode/venc_prm.h"
+
+struct VENC_CHN;
+struct VENC_ROUTE;
+
+/** The host's region, in pixels of the delivered picture. */
+struct VENC_CROP {
+    u32 enable;
+    u32 x;
+    u32 y;
+    u32 width;
+    u32 height;
+};
+
+extern "C" {
+/** 0 when the camera's picture has another size than the capture rectangle; sets the crop. */
+i32 Venc_drvIsNeedCropFromSrc(VENC_CHN *chn);
+
+/** Shown by the streams of a route; those that the encoder is bound to only keep it. */
+i32 Venc_drvSetRegionFromSrc(VENC_CHN *chn, const VENC_ROI_RECT *roi);
+
+/** Cuts the pictures of the channel's frame distribution. With applyFlag 0 it stands afterwards. */
+i32 Venc_drvSetEncCrop(VENC_CHN *chn, const VENC_CHN_PRM *size, u32 applyFlag, u32 allowRotCrop);
+
+/** Scales and cuts a route's pictures for one of its streams. */
+i32 Venc_drvSetEncScalingAndCrop(VENC_ROUTE *route, VENC_CHN *chn);
+}
+
+namespace dsp {
+
+/** The sensor lies on its side: its pictures are delivered upright. */
+inline bool isTurnedUpright(const VIDEO_MATRIX_INFO &source)
+{
+    return source.rotation == 1 || source.rotation == 3;
+}
+
+} // namespace dsp

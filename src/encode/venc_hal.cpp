@@ -1,0 +1,512 @@
+// Configures, starts and drains the paths of the SoC's encoder.
+#include "encode/venc_hal.h"
+
+#include <algorithm>
+#include <atomic>
+#include <bit>
+#include <span>
+
+#include "board/video_encoder.h"
+#include "capture/capt_geometry.h"
+#include "platform/log.h"
+#include "platform/mutex.h"
+#include "system/board_set.h"
+#include "system/init_para.h"
+#include "system/resource.h"
+
+LOG_SOURCE("DSP", "venc_hal");
+
+namespace {
+
+constexpr u32 halChannelCount = 8;
+constexpr u32 bufferMs = 3000;
+constexpr u32 pullWaitMs = 1500;
+constexpr u32 fusionWaitMs = 200;
+constexpr i32 configFailed = -10;
+
+constexpr u32 usbCameraBoard = 40;
+constexpr u32 usbCameraHeight = 1200;
+
+struct VENC_HAL_CHN {
+    std::atomic<u32> isStarted; // read by feeders
+    u32 hasPorts;               // ids never come back: they are asked for once
+    u32 isOpened;
+    u32 isMapped;
+    u32 width;
+    u32 height;
+    u32 fps;
+    u8 *streamAddr; // the encoder's buffer of coded frames
+    u32 streamPhyAddr;
+    u32 streamSize;
+    SOC_ENCODED pulled; // until it is released
+    u32 inPort;
+    u32 outPort;
+    u32 path;
+};
+
+VENC_HAL_CHN channels[halChannelCount];
+SAL_MUTEX *groupLock;
+u32 groupMask;
+
+/** The record of a channel; a refusal is logged in the caller's name. */
+VENC_HAL_CHN *findChannel(u32 chn, const char *function = __builtin_FUNCTION(),
+                          int line = __builtin_LINE())
+{
+    if (chn < halChannelCount)
+        return &channels[chn];
+    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
+                  "HAL Not Support too much Venc Chn, Chn %d Create Failed !!!", chn);
+    return nullptr;
+}
+
+// --- Configuration -----------------------------------------------------------------------------
+
+bool isFilm(u32 videoType)
+{
+    return videoType == VIDEO_ENC_TYPE_H264 || videoType == VIDEO_ENC_TYPE_H265;
+}
+
+u32 codecOf(u32 videoType)
+{
+    return videoType == VIDEO_ENC_TYPE_H264   ? SOC_CODEC_H264
+           : videoType == VIDEO_ENC_TYPE_H265 ? SOC_CODEC_H265
+                                              : SOC_CODEC_JPEG;
+}
+
+/** On some boards a camera lies on its side, and bound pictures come as they were captured. */
+bool isTurnedByEncoder(u32 dataMode, u32 videoType, u32 rotation)
+{
+    constexpr dsp::BoardSet always = {100, 119, 120, 130};
+    constexpr dsp::BoardSet ifRotated = {125};
+    u32 board = SystemPrm_getDevBoardType();
+    return dataMode == VENC_MODE_BIND && isFilm(videoType) &&
+           (always.contains(board) || (ifRotated.contains(board) && rotation == 1));
+}
+
+void describe(SOC_ENCODER_INPUT &input, const VENC_CHN_PRM &prm, bool isTurned)
+{
+    constexpr u32 palRate = 25, ntscRate = 30;
+    input.width = isTurned ? prm.height : prm.width;
+    input.height = isTurned ? prm.width : prm.height;
+    input.direction = isTurned ? u32(SOC_TURN_90) : 0;
+    input.pixelFormat = SOC_FORMAT_NV12;
+    input.ratio = prm.fps << 16 | (SystemPrm_getSysVideoFormat() == 0 ? palRate : ntscRate);
+}
+
+void describe(SOC_ENCODER_CODEC &codec, const VENC_CHN_PRM &prm)
+{
+    codec.codec = codecOf(prm.videoType);
+    if (!isFilm(prm.videoType)) {
+        codec.quality = prm.quality;
+        return;
+    }
+    bool isH264 = prm.videoType == VIDEO_ENC_TYPE_H264;
+    codec.codecAgain = codec.codec;
+    codec.gop = prm.gop;
+    codec.profile = isH264 ? 66 : 1; // baseline, main
+    codec.level = isH264 ? 50 : 30;
+}
+
+void describe(SOC_ENCODER_RATE &rate, const VENC_CHN_PRM &prm)
+{
+    rate.mode = prm.bpsType ? SOC_RATE_CONSTANT : SOC_RATE_VARIABLE;
+    rate.bitRate = prm.bps;
+    rate.frameRate = prm.fps;
+    rate.frameRateDivisor = 1;
+    rate.keyQp = rate.otherQp = {.initial = 26, .largest = 45, .smallest = 10};
+    rate.word24 = 4;
+}
+
+i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source)
+{
+    constexpr dsp::BoardSet smallFilms = {123, 124};
+    constexpr dsp::BoardSet smallPictures = {124};
+    if (hal.isOpened)
+        return 0;
+    if (i32 result = hd_videoenc_open(hal.inPort, hal.outPort, &hal.path)) {
+        LOG_ERROR("vdoenc open failed ret %d", result);
+        return -1;
+    }
+    hal.isOpened = 1;
+
+    u32 board = SystemPrm_getDevBoardType();
+    SOC_ENCODER_CONFIG config = {};
+    config.codec = codecOf(videoType);
+    config.maxWidth = source.captWidth;
+    config.maxHeight = source.captHeight;
+    config.maxBitRate = smallPictures.contains(board) ? 0x200000 : 0x800000;
+    if (isFilm(videoType)) {
+        config.maxHeight = board == usbCameraBoard ? usbCameraHeight : source.captHeight;
+        config.maxBitRate = smallFilms.contains(board) ? 0x400000 : 0x800000;
+    }
+    config.bufferMs = bufferMs;
+    config.isH265 = videoType == VIDEO_ENC_TYPE_H265;
+    config.word28 = 1;
+    if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_CONFIG_PARAM, &config)) {
+        LOG_ERROR("set_enc_path_config0 = %d vencPath %x", result, hal.path);
+        return configFailed;
+    }
+    LOG_INFO("%s encode inprot 0x%x outport 0x%x encpath 0x%x",
+             isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
+    return 0;
+}
+
+i32 setFilmFlags(u32 path)
+{
+    SOC_ENCODER_VUI vui = {};
+    if (i32 result = hd_videoenc_get(path, HD_VIDEOENC_PARAM_OUT_VUI, &vui)) {
+        LOG_ERROR("hd_videoenc_get HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
+        return result;
+    }
+    vui.first = vui.last = 1;
+    i32 result = hd_videoenc_set(path, HD_VIDEOENC_PARAM_OUT_VUI, &vui);
+    if (result != 0)
+        LOG_ERROR("hd_videoenc_set HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
+    return result;
+}
+
+/** All that follows from a stream's parameters; a running path has it with its next key frame. */
+i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, bool isTurned)
+{
+    SOC_ENCODER_INPUT input = {};
+    describe(input, prm, isTurned);
+    if (isTurned)
+        LOG_WARN("video_in_param dir: %d, dim.w: %d, dim.h: %d", input.direction, input.width,
+                 input.height);
+    if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_INPUT_PARAM, &input)) {
+        LOG_ERROR("set_enc_param_in0 = %d", result);
+        return result;
+    }
+    hal.width = prm.width;
+    hal.height = prm.height;
+    hal.fps = prm.fps;
+
+    SOC_ENCODER_CODEC codec = {};
+    describe(codec, prm);
+    if (i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &codec)) {
+        LOG_ERROR("hd_videoenc_set HD_VIDEOENC_PARAM_OUT_ENC_PARAM failed! %d", result);
+        return result;
+    }
+    if (!isFilm(prm.videoType)) {
+        LOG_INFO("MJPEG image_quality = %d", prm.quality);
+        return 0;
+    }
+    SOC_ENCODER_RATE rate = {};
+    describe(rate, prm);
+    i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_RATE_CONTROL, &rate);
+    if (result != 0)
+        LOG_ERROR("hd_videoenc_set  HD_VIDEOENC_PARAM_OUT_RATE_CONTROL = %d", result);
+    return result;
+}
+
+// --- Coded frames ------------------------------------------------------------------------------
+
+/** Puts the units where their kind belongs: a key frame begins with its parameter sets. */
+void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
+{
+    const SOC_ENCODED &frame = hal.pulled;
+    auto unit = [&](u32 i) {
+        u32 offset = frame.units[i].phyAddr - hal.streamPhyAddr;
+        return VENC_UNIT{hal.streamAddr + offset, frame.units[i].size};
+    };
+    info.sps = info.pps = info.vps = info.data = info.jpeg = {};
+    if (frame.codec == SOC_CODEC_JPEG) {
+        info.frameType = VENC_FRAME_JPEG;
+        info.uiNaluNum = frame.unitCount;
+        if (frame.unitCount == 1)
+            info.jpeg = unit(0);
+        return;
+    }
+    bool isH264 = frame.codec == SOC_CODEC_H264;
+    VENC_UNIT *const h264Places[] = {&info.sps, &info.pps, &info.data};
+    VENC_UNIT *const h265Places[] = {&info.vps, &info.sps, &info.pps, &info.data};
+    std::span<VENC_UNIT *const> places = h265Places;
+    if (isH264)
+        places = h264Places;
+    bool isKey = frame.unitCount >= places.size();
+    info.frameType = isH264 ? (isKey ? VENC_FRAME_H264_I : VENC_FRAME_H264_P)
+                            : (isKey ? VENC_FRAME_H265_I : VENC_FRAME_H265_P);
+    info.uiNaluNum = std::min<u32>(frame.unitCount, places.size());
+    if (frame.unitCount == 1)
+        info.data = unit(0);
+    else
+        for (u32 i = 0; i < info.uiNaluNum; i++)
+            *places[i] = unit(i);
+}
+
+} // namespace
+
+i32 Venc_halInit()
+{
+    return groupLock ? 0 : SAL_mutexCreate(SAL_MUTEX_NORMAL, &groupLock);
+}
+
+i32 Venc_halCreateChn(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm, u32 useRotation)
+{
+    VIDEO_MATRIX_INFO source = {};
+    if (Capt_drvGetSrcPicInfo(&source) != 0) {
+        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+        return -1;
+    }
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (!prm) {
+        LOG_ERROR("Prm is NULL, Chn %d Create Failed !!!", chn);
+        return -1;
+    }
+    if (!hal->hasPorts) {
+        RESOURCE_PRM ports = {};
+        if (i32 result = resourceGet(RESOURCE_ENCODER_PATH, &ports)) {
+            LOG_ERROR("get resource failed, ret: %#x", result);
+            return result;
+        }
+        hal->inPort = ports.val1;
+        hal->outPort = ports.val2;
+        hal->hasPorts = 1;
+    }
+    if (!isFilm(prm->videoType) && prm->videoType != VIDEO_ENC_TYPE_MJPEG) {
+        LOG_ERROR("error videotype = %d", prm->videoType);
+        return -1;
+    }
+    if (i32 result = openPath(*hal, prm->videoType, source))
+        return result;
+    if (isFilm(prm->videoType))
+        if (i32 result = setFilmFlags(hal->path))
+            return result;
+    u32 rotation = useRotation ? source.rotation : 0;
+    return configure(*hal, *prm, isTurnedByEncoder(dataMode, prm->videoType, rotation));
+}
+
+i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (!prm) {
+        LOG_ERROR("Prm is NULL, Chn %d Create Failed !!!", chn);
+        return -1;
+    }
+    VIDEO_MATRIX_INFO source = {};
+    if (Capt_drvGetSrcPicInfo(&source) != 0) {
+        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+        return -1;
+    }
+    LOG_INFO("encwxench set %dx%d fps %d !!!", prm->width, prm->height, prm->fps);
+    return configure(*hal, *prm, isTurnedByEncoder(dataMode, prm->videoType, source.rotation));
+}
+
+i32 Venc_halStartChn(u32 chn)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (hal->isStarted)
+        return 0;
+    if (i32 result = hd_videoenc_start(hal->path)) {
+        LOG_ERROR("Venc Chn %d Start Chn 0x%x faild with %d! ", chn, hal->path, result);
+        return -1;
+    }
+    hal->isStarted = 1;
+    if (!hal->isMapped) {
+        SOC_ENCODER_BUFFER buffer = {};
+        if (i32 result = hd_videoenc_get(hal->path, SOC_ENCODER_BUFFER_PARAM, &buffer)) {
+            LOG_ERROR("set_jenc_buf info failed = %d", result);
+            return -1;
+        }
+        hal->streamPhyAddr = buffer.phyAddr;
+        hal->streamSize = buffer.size;
+        hal->streamAddr = static_cast<u8 *>(hd_common_mem_mmap(0, buffer.phyAddr, buffer.size));
+        if (!hal->streamAddr) {
+            LOG_ERROR("mapping of 0x%x failed, size %d", buffer.phyAddr, buffer.size);
+            return -1;
+        }
+        hal->isMapped = 1;
+        LOG_WARN("pa %#x,va %p,size %d", buffer.phyAddr, hal->streamAddr, buffer.size);
+    }
+    LOG_WARN("VencHal_drvStart path 0x%x!", hal->path);
+    return 0;
+}
+
+i32 Venc_halStopChn(u32 chn)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (!hal->isStarted)
+        return 0;
+    if (i32 result = hd_videoenc_stop(hal->path)) {
+        LOG_ERROR("Venc Chn %d hd_videoenc_stop Chn %d faild with %#x! encpath 0x%x", chn, chn,
+                  result, hal->path);
+        return -1;
+    }
+    hal->isStarted = 0;
+    if (hal->isMapped) {
+        if (i32 result = hd_common_mem_munmap(hal->streamAddr, hal->streamSize))
+            LOG_ERROR("hd_common_mem_munmap fail = %d", result);
+        hal->isMapped = 0;
+    }
+    LOG_WARN("VencHal_drvStop path 0x%x!", hal->path);
+    return 0;
+}
+
+i32 Venc_halDestroy(u32 chn)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (hal->isOpened) {
+        if (i32 result = hd_videoenc_close(hal->path)) {
+            LOG_ERROR("Venc Chn %d hd_videoenc_close Chn %d faild with %#x! encpath 0x%x", chn, chn,
+                      result, hal->path);
+            return -1;
+        }
+        hal->isOpened = 0;
+        LOG_INFO("venc close path 0x%x!", hal->path);
+    }
+    hal->isStarted = 0;
+    LOG_INFO("VENC Chn %d HalChn %d Destroy success.", chn, chn);
+    return 0;
+}
+
+i32 Venc_halDeleteChn(u32 chn)
+{
+    if (Venc_halStopChn(chn) != 0) {
+        LOG_ERROR("StopRecvPic chan=%d!!!", chn);
+        return -1;
+    }
+    if (Venc_halDestroy(chn) != 0) {
+        LOG_ERROR("DestroyChn chan=%d!!!", chn);
+        return -1;
+    }
+    return 0;
+}
+
+i32 Venc_halGetFrame(u32 chn, VENC_FRAME_INFO *info)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (!info) {
+        LOG_ERROR("Prm is NULL !!!");
+        return -1;
+    }
+    hal->pulled = {};
+    if (i32 result = hd_videoenc_pull_out_buf(hal->path, &hal->pulled, pullWaitMs)) {
+        LOG_ERROR("hd_videoenc_pull_out_buf encpath 0x%x ret %d", hal->path, result);
+        return -1;
+    }
+    if (hal->pulled.unitCount == 0) {
+        LOG_ERROR("frame without data, encpath 0x%x", hal->path);
+        Venc_halPutFrame(chn);
+        return -1;
+    }
+    describe(*info, *hal);
+    info->width = hal->width;
+    info->height = hal->height;
+    info->fps = hal->fps;
+    info->valid = 1;
+    return 0;
+}
+
+i32 Venc_halPutFrame(u32 chn)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (i32 result = hd_videoenc_release_out_buf(hal->path, &hal->pulled)) {
+        LOG_ERROR("hd venc release outbuf failed %d,path 0x%x", result, hal->path);
+        return -1;
+    }
+    return 0;
+}
+
+i32 Venc_halRequestIDR(u32 chn)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    u32 request = 1;
+    if (hd_videoenc_set(hal->path, SOC_ENCODER_KEY_PARAM, &request) != 0) {
+        LOG_ERROR("i force set fail");
+        return -1;
+    }
+    if (hd_videoenc_start(hal->path) != 0) {
+        LOG_ERROR("i force start fail");
+        return -1;
+    }
+    return 0;
+}
+
+i32 Venc_halGetChan(u32 chn, u32 *inPort)
+{
+    if (chn >= halChannelCount || !inPort)
+        return -1;
+    *inPort = channels[chn].inPort;
+    return 0;
+}
+
+// --- Pictures on their way in ------------------------------------------------------------------
+
+i32 Venc_halSendFrame(u32 chn, const SAL_FRAME_BUF *frame)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (!hal->isStarted)
+        return 0;
+    if (i32 result = hd_videoenc_push_in_buf(hal->path, frame->pVideoFrame, nullptr, 0)) {
+        LOG_ERROR("push_in error %d!!", result);
+        return -1;
+    }
+    return 0;
+}
+
+i32 Venc_halInsertPic(u32 chn, const SAL_FRAME_BUF *frame)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    SOC_VIDEO_FRAME record = dsp::describeNv12(frame->width, frame->height, frame->phyAddr[0]);
+    if (i32 result = hd_videoenc_push_in_buf(hal->path, &record, nullptr, 0)) {
+        LOG_ERROR("push_in error %d!!", result);
+        return -1;
+    }
+    return 0;
+}
+
+i32 VencHal_PushInFrame(u32 chn, const VENC_FUSION_BUF *fusion)
+{
+    VENC_HAL_CHN *hal = findChannel(chn);
+    if (!hal)
+        return -1;
+    if (i32 result =
+            hd_videoenc_push_in_buf(hal->path, &fusion->inputFrame, nullptr, fusionWaitMs)) {
+        LOG_ERROR("push_in error %d!!", result);
+        return -1;
+    }
+    return 0;
+}
+
+// --- Groups ------------------------------------------------------------------------------------
+
+i32 Hal_getFreeVencGroup(u32 *group)
+{
+    constexpr u32 noGroup = 0xFF;
+    dsp::MutexGuard guard(groupLock);
+    u32 free = std::countr_one(groupMask);
+    bool isFound = free < halChannelCount;
+    *group = isFound ? free : noGroup;
+    if (isFound)
+        groupMask |= 1 << free;
+    return isFound ? 0 : -1;
+}
+
+i32 Hal_setFreeVencGroup(u32 group)
+{
+    if (group >= halChannelCount)
+        return -1;
+    dsp::MutexGuard guard(groupLock);
+    groupMask &= ~(1 << group);
+    return 0;
+}

@@ -1,0 +1,405 @@
+// The host's encoder commands and what they have set up for each stream.
+#include "encode/venc_tsk.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "encode/venc_check.h"
+#include "encode/venc_mp4.h"
+#include "encode/venc_pic.h"
+#include "encode/venc_source.h"
+#include "encode/venc_usb.h"
+#include "platform/log.h"
+#include "system/board_set.h"
+#include "system/init_para.h"
+
+LOG_SOURCE("DSP_VENC", "venc_tsk");
+
+VENC_TSK_CTRL gstVencTskCtrl;
+
+namespace {
+
+constexpr dsp::BoardSet boardsWithoutVideo = {123};
+constexpr dsp::BoardSet boardsWithOneFullHdStream = {104, 106, 118, 126, 128};
+
+constexpr u32 usbCameraBoard = 40;
+constexpr u32 usbCamera = 2;
+constexpr u32 infraredCamera = 1;
+
+/** The record of a stream; a refusal is logged in the command's name. */
+VENC_TSK_STREAM *findStream(u32 dev, u32 sub, const char *function = __builtin_FUNCTION(),
+                            int line = __builtin_LINE())
+{
+    if (dev < gstVencTskCtrl.devCnt && sub < DSP_STREAM_CNT)
+        return &gstVencTskCtrl.streams[dev][sub];
+    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "Not enough Chan !!!");
+    return nullptr;
+}
+
+bool hasNetPool(u32 dev, u32 sub, const char *function = __builtin_FUNCTION(),
+                int line = __builtin_LINE())
+{
+    const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
+    const NET_POOL_INFO *pool = &para.netPool[sub][dev];
+    if (para.boardType == usbCameraBoard && dev == usbCamera && sub == MAIN_STREAM_CHN) {
+        const USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara();
+        pool = usb ? &usb->netPool : nullptr;
+    }
+    if (pool && pool->vAddr)
+        return true;
+    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
+                  "netPool vAddr is NULL ( DevChan %d SubChan %d )!!!", dev, sub);
+    return false;
+}
+
+/** Gives a stream its channel, which it keeps for good. */
+i32 claimChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream)
+{
+    if (stream.isAdded)
+        return 0;
+    if (Venc_drvAddChan(dev, sub, &stream.prm, &stream.chn) != 0) {
+        LOG_ERROR("Venc_drvAddChan fail!");
+        return -1;
+    }
+    stream.isAdded = 1;
+    return 0;
+}
+
+i32 Venc_tskStopMp4Pack(VENC_TSK_STREAM &stream)
+{
+    if (!stream.isStarted) {
+        LOG_WARN("Venc hasn't started yet !!!");
+        return 0;
+    }
+    if (Venc_drvBackOut(stream.chn, 1) != 0) {
+        LOG_ERROR("mp4 Venc_drvBackOut err !!!");
+        return -1;
+    }
+    return 0;
+}
+
+/** Some boards encode only one stream of each camera in full size. */
+bool isSecondFullHd(u32 dev, u32 sub, const VENC_CHN_PRM &prm)
+{
+    auto isFullHd = [](const VENC_CHN_PRM &size) {
+        return size.width == 1920 && size.height == 1080;
+    };
+    const auto &streams = gstVencTskCtrl.streams[dev];
+    if (!boardsWithOneFullHdStream.contains(SystemPrm_getDevBoardType()) || !isFullHd(prm))
+        return false;
+    return std::ranges::any_of(streams, [&](const VENC_TSK_STREAM &other) {
+        return &other != &streams[sub] && other.isAdded && isFullHd(other.chn->prm) &&
+               !other.isInfrared && !streams[sub].isInfrared;
+    });
+}
+
+i32 Venc_tskSetParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_CHN_PRM &prm)
+{
+    if (claimChannel(dev, sub, stream) != 0)
+        return -1;
+    stream.prm = prm;
+    LOG_WARN("Dev %d,Chn %d,set w %d,h %d,standard %d,fps %d,gop %d,bpsType %d,bps %d,videoType "
+             "%d,quality %d",
+             dev, sub, prm.width, prm.height, prm.standard, prm.fps, prm.gop, prm.bpsType, prm.bps,
+             prm.videoType, prm.quality);
+    if (!stream.isStarted) {
+        LOG_WARN("first time set prm with chn not start");
+        return 0;
+    }
+    if (Venc_drvIsNeedRebuild(stream.chn, &prm)) {
+        if (Venc_drvRebuild(stream.chn, &prm) != 0) {
+            LOG_ERROR("Venc_drvRebuild fail!");
+            return -1;
+        }
+    } else if (Venc_drvSwitchPrm(stream.chn, &prm) != 0) {
+        LOG_ERROR("Venc_drvSwitchPrm Failed, use last prm!!!");
+        return -1;
+    }
+    return 0;
+}
+
+i32 Venc_tskSetPrivParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_PRIV_PRM &prm)
+{
+    stream.privPrm = prm;
+    if (!stream.isAdded) {
+        LOG_WARN("DevChan(%u) SubChan(%u), Chan is not Added!", dev, sub);
+        return 0;
+    }
+    if (!stream.isStarted)
+        return 0;
+    if (Venc_drvStopRecvStream(stream.chn) != 0) {
+        LOG_ERROR("Venc_drvStopRecvStream Failed!");
+        return -1;
+    }
+    if (Venc_drvSetPrivPrm(stream.chn, &prm) != 0)
+        LOG_ERROR("Venc_drvSetPrivPrm Failed!");
+    if (Venc_drvStartRecvStream(stream.chn) != 0) {
+        LOG_ERROR("Venc_drvStartRecvStream Failed!");
+        return -1;
+    }
+    return 0;
+}
+
+} // namespace
+
+i32 VENC_TskInit()
+{
+    std::construct_at(&gstVencTskCtrl);
+    std::ranges::for_each(gstMuxMp4DrvCtrl, [](auto &packers) { std::construct_at(&packers); });
+    gstVencTskCtrl.devCnt = std::min(SystemPrm_getDspInitPara()->uiViChn, VENC_DEV_MAX);
+    for (u32 dev = 0; dev < gstVencTskCtrl.devCnt; dev++) {
+        for (u32 sub = 0; sub < DSP_STREAM_CNT; sub++) {
+            VENC_TSK_STREAM &stream = gstVencTskCtrl.streams[dev][sub];
+            SAL_mutexCreate(SAL_MUTEX_NORMAL, &stream.lock);
+            Venc_drvSetDefaultPrm(&stream.prm);
+            SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstMuxMp4DrvCtrl[dev][sub].lock);
+        }
+    }
+    if (SystemPrm_getDevBoardType() == usbCameraBoard) {
+        VENC_CHN_PRM &usb = gstVencTskCtrl.streams[usbCamera][MAIN_STREAM_CHN].prm;
+        usb.width = 1600;
+        usb.height = 1200;
+    }
+    if (Venc_drvInit() != 0) {
+        LOG_ERROR("Venc_drvInit err");
+        return -1;
+    }
+    LOG_INFO("VENC Created SUC !!!");
+    return 0;
+}
+
+i32 Venc_tskStartEncode(u32 dev, u32 sub, VENC_TSK_STREAM *stream)
+{
+    if (stream->isStarted) {
+        LOG_WARN("Venc has started !!!");
+        return 0;
+    }
+    if (claimChannel(dev, sub, *stream) != 0)
+        return -1;
+    if (Venc_drvSetPrivPrm(stream->chn, &stream->privPrm) != 0)
+        LOG_ERROR("Venc_drvSetPrivPrm Failed!");
+    if (Venc_drvCreate(stream->chn, &stream->prm) != 0) {
+        LOG_ERROR("Venc Create fail, please check prm");
+        return -1;
+    }
+    stream->isStarted = 1;
+    return 0;
+}
+
+i32 Venc_tskStopEncode(VENC_TSK_STREAM *stream)
+{
+    if (!stream->isStarted) {
+        LOG_WARN("Venc hasn't started yet !!!");
+        return 0;
+    }
+    if (Venc_drvDelete(stream->chn) != 0) {
+        LOG_ERROR("Venc Delete fail!");
+        return -1;
+    }
+    stream->isStarted = 0;
+    return 0;
+}
+
+i32 VENC_CmdStart(u32 dev, u32 sub)
+{
+    if (boardsWithoutVideo.contains(SystemPrm_getDevBoardType())) {
+        LOG_WARN("KX9 no need VENC_CmdStart,DevChan:%d SubChan:%d ", dev, sub);
+        return 0;
+    }
+    VENC_TSK_STREAM *stream = findStream(dev, sub);
+    if (!stream || !hasNetPool(dev, sub))
+        return -1;
+    dsp::MutexGuard guard(stream->lock);
+    if (Venc_tskStartEncode(dev, sub, stream) != 0) {
+        LOG_WARN("Enc Dev %d Chan %d start fail !!!", dev, sub);
+        return -1;
+    }
+    LOG_INFO("Venc Dev %d Chan %d Start Success!", dev, sub);
+    return 0;
+}
+
+i32 VENC_CmdStop(u32 dev, u32 sub)
+{
+    if (boardsWithoutVideo.contains(SystemPrm_getDevBoardType())) {
+        LOG_WARN("KX9 no need VENC_CmdStop,DevChan:%d SubChan:%d ", dev, sub);
+        return 0;
+    }
+    VENC_TSK_STREAM *stream = findStream(dev, sub);
+    if (!stream)
+        return -1;
+    if (Venc_tskStopMp4Pack(*stream) != 0)
+        LOG_ERROR("Enc Dev %d Chan %d Venc_tskStopMp4Pack err !!!", dev, sub);
+    dsp::MutexGuard guard(stream->lock);
+    if (Venc_tskStopEncode(stream) != 0) {
+        LOG_ERROR("Enc Dev %d Chan %d stop Failed !!!", dev, sub);
+        return -1;
+    }
+    LOG_INFO("Venc Dev %d Chan %d Stop Success!", dev, sub);
+    return 0;
+}
+
+i32 VENC_CmdForceIFrame(u32 dev, u32 sub)
+{
+    VENC_TSK_STREAM *stream = findStream(dev, sub);
+    if (!stream)
+        return -1;
+    dsp::MutexGuard guard(stream->lock);
+    if (!stream->isStarted) {
+        LOG_ERROR("Your must start venc first !!!");
+        return -1;
+    }
+    if (Venc_drvRequestIDR(stream->chn) != 0) {
+        LOG_ERROR("Enc Dev %d Chan %d force I frame Failed !!!", dev, sub);
+        return -1;
+    }
+    LOG_INFO("Venc Dev %d Chan %d Force I Frame Success!", dev, sub);
+    return 0;
+}
+
+i32 VENC_CmdSetPrm(u32 dev, u32 sub, const ENCODER_PARAM *param)
+{
+    VENC_TSK_STREAM *stream = findStream(dev, sub);
+    if (!stream || !hasNetPool(dev, sub))
+        return -1;
+    VENC_CHN_PRM prm;
+    if (dsp::checkEncoderParam(param, prm) != 0) {
+        LOG_ERROR("ENCODER_PARAM illegal !!!");
+        return -1;
+    }
+    if (isSecondFullHd(dev, sub, prm)) {
+        LOG_ERROR("Two Channels 1080p encoding is not supported!");
+        return -1;
+    }
+    dsp::MutexGuard guard(stream->lock);
+    if (Venc_tskSetParam(dev, sub, *stream, prm) != 0) {
+        LOG_ERROR("Venc Dev %d Chan %d fail!", dev, sub);
+        return -1;
+    }
+    LOG_INFO("Venc Dev %d Chan %d Set Prm Success!", dev, sub);
+    return 0;
+}
+
+i32 VENC_CmdSetPrivPrm(u32 dev, u32 sub, const VENC_PRIV_PRM *prm)
+{
+    VENC_TSK_STREAM *stream = findStream(dev, sub);
+    if (!stream)
+        return -1;
+    if (!prm) {
+        LOG_ERROR("prm is NULL!");
+        return -1;
+    }
+    i32 result;
+    if (prm->type == VENC_PRIV_SOURCE) {
+        result = Venc_tskSwitchVisrc(prm->source); // locks the streams that it changes itself
+        if (result != 0)
+            LOG_ERROR("Venc_tskSwitchVisrc fail!");
+    } else {
+        dsp::MutexGuard guard(stream->lock);
+        result = Venc_tskSetPrivParam(dev, sub, *stream, *prm);
+    }
+    if (result != 0)
+        LOG_ERROR("Venc Dev %u Chn %u fail!", dev, sub);
+    else
+        LOG_INFO("Venc Dev %u Chn %u Set PrivPrm Success!", dev, sub);
+    return result;
+}
+
+i32 Venc_tskSwitchVisrc(u32 src)
+{
+    VENC_TSK_STREAM *stream = findStream(0, SUB_STREAM_CHN);
+    VENC_TSK_STREAM *infrared = findStream(infraredCamera, SUB_STREAM_CHN);
+    if (!stream || !infrared)
+        return -1;
+    {
+        dsp::MutexGuard guard(infrared->lock);
+        if (claimChannel(infraredCamera, SUB_STREAM_CHN, *infrared) != 0) {
+            LOG_ERROR("Venc_drvAddChan  1 1 fail!");
+            return -1;
+        }
+    }
+
+    dsp::MutexGuard guard(stream->lock);
+    if (stream->isStarted) {
+        Venc_tskStopMp4Pack(*stream);
+        if (Venc_tskStopEncode(stream) != 0) {
+            LOG_ERROR("VENC_CmdStop  0 1 fail!");
+            return -1;
+        }
+        LOG_WARN("stop venc 0 1 first !!!");
+    }
+    if (claimChannel(0, SUB_STREAM_CHN, *stream) != 0) {
+        LOG_ERROR("Venc_drvAddChan  0 1 fail!");
+        return -1;
+    }
+    i32 result = 0;
+    if (src > 1 || src == stream->isInfrared) {
+        LOG_ERROR("Switch sub enc vi src error ,set %d ,current %d!!!", src, stream->isInfrared);
+    } else {
+        result = Venc_drvSwitchVisrc(stream->chn, infrared->chn, src);
+        if (result == 0) {
+            Venc_drvSetSwitchViSrcPrm(stream->chn, src);
+            stream->isInfrared = src;
+            LOG_INFO("Switch sub enc vi src success %s %d!!!", src ? "ir" : "wl", src);
+        }
+    }
+    if (!hasNetPool(0, SUB_STREAM_CHN) || Venc_tskStartEncode(0, SUB_STREAM_CHN, stream) != 0) {
+        LOG_ERROR("VENC_CmdStart  0 1 fail!");
+        return -1;
+    }
+    LOG_WARN("start venc 0 1 !!!");
+    return result;
+}
+
+i32 VENC_CmdSetRegion(u32 dev, u32 sub, const VENC_ROI_RECT *roi)
+{
+    if (!findStream(dev, sub))
+        return -1;
+    if (!roi) {
+        LOG_ERROR("input empty");
+        return -1;
+    }
+    for (VENC_TSK_STREAM &stream : gstVencTskCtrl.streams[dev]) {
+        dsp::MutexGuard guard(stream.lock);
+        if (Venc_drvSetRegionFromSrc(stream.chn, roi) != 0) {
+            LOG_ERROR("Venc_drvSetRegionFromSrc fail!");
+            return -1;
+        }
+    }
+    return 0;
+}
+
+i32 VENC_CmdInsertUserPic(u32 dev, u32 sub, const VENC_USER_PIC *pic)
+{
+    VENC_TSK_STREAM *stream = findStream(dev, sub);
+    if (!stream)
+        return -1;
+    if (!pic) {
+        LOG_ERROR("input empty");
+        return -1;
+    }
+    dsp::MutexGuard guard(stream->lock);
+    if (!stream->isStarted) {
+        LOG_ERROR("please start Dev %d Chan %d  !!!", dev, sub);
+        return -1;
+    }
+    if (pic->type == 1 && Venc_drvSetInsertPic(stream->chn, pic) != 0) {
+        LOG_WARN("Enc Venc_drvSetInsertPic Dev %d Chan %d start fail !!!", dev, sub);
+        return -1;
+    }
+    if (i32 result = Venc_drvInsertUserPic(dev, sub, stream->chn, pic->type)) {
+        LOG_ERROR("Venc_drvInsertUserPic DevChan %d SubChan %d  ret %d fail!", dev, sub, result);
+        return -1;
+    }
+    return 0;
+}
+
+i32 Venc_tskGetDupHandle(u32 dev, u32 sub, DUP_CHAN_HANDLE **out)
+{
+    return findStream(dev, sub) && out ? 0 : -1;
+}
+
+const char *Venc_tskGetFuncitonList()
+{
+    return " enc YUV stream rtp ps mp4 subsrc res shareData start stop setPrivPrm usb "
+           "setVencFpsTime";
+}
