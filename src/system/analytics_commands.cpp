@@ -5,10 +5,8 @@
 #include "capture/capt_bridge.h"
 #include "dsp/analytics.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/command_groups.h"
 #include "system/command_table.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP", "vda_hostcmd");
 
@@ -48,24 +46,16 @@ constexpr dsp::CommandRow commands[] = {
     {0x80090202, dsp::refuse},
 };
 
-constexpr dsp::BoardSet boardsWithoutCamera = {107, 123, 127};
+constexpr dsp::CommandSwitch analytics = {
+    .source = logSource,
+    .rows = commands,
+    .received = "VDA Chn %d Cmd %x !!!",
+    .refusedBoards = {107, 123, 127},
+};
 
 } // namespace
 
 i32 CmdProc_vdaCmdProc(u32 cmd, u32 chan, void *param)
 {
-    LOG_INFO("VDA Chn %d Cmd %x !!!", chan, cmd);
-    if (boardsWithoutCamera.contains(SystemPrm_getDevBoardType())) {
-        LOG_ERROR("sensor num is 0!");
-        return -1;
-    }
-    const dsp::CommandRow *row = dsp::findCommand(commands, cmd);
-    if (!row) {
-        LOG_ERROR("CMD <%x> is ERROR !!!", cmd);
-        return -1;
-    }
-    i32 result = row->run(chan, param);
-    if (result != 0 && row->failure)
-        LOG_ERROR("%s", row->failure);
-    return result;
+    return dsp::runCommand(analytics, cmd, chan, param);
 }

@@ -2,10 +2,8 @@
 #include "audio/audio_tsk.h"
 #include "dsp/audio.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/command_groups.h"
 #include "system/command_table.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP", "audio_hostcmd");
 
@@ -60,21 +58,16 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_SET_AMER_PARAM, call<FUN_HOST_CMD_SET_AMER_PARAM>},
 };
 
-constexpr dsp::BoardSet silentBoards = {107};
+constexpr dsp::CommandSwitch audio = {
+    .source = logSource,
+    .rows = commands,
+    .received = "Chn: %d cmd: %x !!!",
+    .refusedBoards = {107},
+};
 
 } // namespace
 
 i32 CmdProc_audioCmdProc(u32 cmd, u32 chan, void *param)
 {
-    LOG_INFO("Chn: %d cmd: %x !!!", chan, cmd);
-    if (silentBoards.contains(SystemPrm_getDevBoardType())) {
-        LOG_ERROR("sensor num is 0!");
-        return -1;
-    }
-    const dsp::CommandRow *row = dsp::findCommand(commands, cmd);
-    if (!row) {
-        LOG_ERROR("CMD <%x> is ERROR !!!", cmd);
-        return -1;
-    }
-    return row->run(chan, param);
+    return dsp::runCommand(audio, cmd, chan, param);
 }

@@ -2,7 +2,7 @@
 // that they hold for.
 //
 //     constexpr BoardSet noDisplay = {123, 124, 132};
-//     constexpr BoardSet everyBoard = BoardSet::allBut({});
+//     constexpr BoardSet withDisplay = BoardSet::allBut({123, 124, 132});
 //     if (noDisplay.contains(SystemPrm_getDevBoardType()))
 #pragma once
 
@@ -48,5 +48,7 @@ private:
 
     u64 bits_ = 0;
 };
+
+constexpr BoardSet EVERY_BOARD = BoardSet::allBut({});
 
 } // namespace dsp

@@ -22,10 +22,10 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
         return -1;
     }
 
-    // Key frames of the video-only boards come too often to leave room for other events.
-    constexpr dsp::BoardSet quietBoards = {123, 124};
+    // On these boards key frames would push all other events out of the history.
+    constexpr dsp::BoardSet boards = {123, 124};
     bool isRecorded = info->type != STREAM_ELEMENT_REC_IFRAME_INFO ||
-                      !quietBoards.contains(SystemPrm_getDevBoardType());
+                      !boards.contains(SystemPrm_getDevBoardType());
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
     Audio_drvProcTipsGetCbInfo(info);

@@ -70,7 +70,7 @@ YES_IS_0(BoardTypeParse_FaceLDModel_W43, {})
 
 YES_IS_1(BoardTypeParse_AudioReferDataType, {108, 118, 121, 122, 125, 126, 127, 128, 129, 131, 132})
 YES_IS_1(BoardTypeParse_AudioInAdjustType, {40, 106})
-YES_IS_1(BoardTypeParse_TwoRes, BoardSet::allBut({}))
+YES_IS_1(BoardTypeParse_TwoRes, dsp::EVERY_BOARD)
 YES_IS_1(BoardTypeParse_SrcResBm, BoardSet::allBut({103, 104, 106, 118, 124, 126, 128}))
 YES_IS_1(BoardTypeParse_FaceDetectOnly, {124})
 YES_IS_1(BoardTypeParse_checkMem,

@@ -1,28 +1,34 @@
-// Tables of host commands: a row for each code that a group serves.
+// The switch of a command group as a table: a row for each code that the group serves.
 //
-//     constexpr CommandRow commands[] = {
+//     constexpr dsp::CommandRow commands[] = {
 //         {HOST_CMD_DEC_START, call<Vdec_tskHostDecStart>, "Vdec Start Chn %d Failed !!!"},
 //     };
 #pragma once
 
-#include <algorithm>
 #include <span>
 
 #include "dsp/types.h"
+#include "platform/log.h"
+#include "system/board_set.h"
 
 namespace dsp {
 
 struct CommandRow {
     u32 cmd;
     i32 (*run)(u32 chan, void *param);
-    const char *failure = nullptr; // log line, with the channel
+    const char *failure = nullptr; // log line, with channel and code
 };
 
-inline const CommandRow *findCommand(std::span<const CommandRow> rows, u32 cmd)
-{
-    auto row = std::ranges::find(rows, cmd, &CommandRow::cmd);
-    return row == rows.end() ? nullptr : &*row;
-}
+struct CommandSwitch {
+    LogSource source;
+    std::span<const CommandRow> rows;
+    const char *received = nullptr;                // log line, with channel and code
+    BoardSet refusedBoards = {};                   // they have no sensor
+    const char *unknown = "CMD <%x> is ERROR !!!"; // log line, with the code
+};
+
+/** Refuses the command or runs its row. Answers -1 or the row's result. */
+i32 runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param, LogCaller caller = {});
 
 // A module's handler takes what it needs of channel, stream and parameter record.
 

@@ -22,18 +22,15 @@ constexpr dsp::CommandRow commands[] = {
      "Vdec Stream Type Chn %d Failed !!!"},
 };
 
+constexpr dsp::CommandSwitch decoding = {
+    .source = logSource,
+    .rows = commands,
+    .received = "Chn: %d cmd: 0x%x !!!",
+};
+
 } // namespace
 
 i32 CmdProc_vdecCmdProc(u32 cmd, u32 chan, void *param)
 {
-    LOG_INFO("Chn: %d cmd: 0x%x !!!", chan, cmd);
-    const dsp::CommandRow *row = dsp::findCommand(commands, cmd);
-    if (!row) {
-        LOG_ERROR("MODULE_VENC: <0x%x> is nonsupport !!!", cmd);
-        return -1;
-    }
-    i32 result = row->run(chan, param);
-    if (result != 0)
-        LOG_ERROR(row->failure, chan);
-    return result;
+    return dsp::runCommand(decoding, cmd, chan, param);
 }

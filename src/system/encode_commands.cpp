@@ -18,8 +18,16 @@ namespace {
 
 using dsp::call;
 
-constexpr dsp::BoardSet boardsWithoutEncoder = {107, 127};
 constexpr dsp::BoardSet audioOnlyBoards = {123}; // their first two streams carry no video
+
+i32 startMain(u32 chan, void *param)
+{
+    if (audioOnlyBoards.contains(SystemPrm_getDevBoardType())) {
+        LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
+        return 0;
+    }
+    return call<VENC_CmdStart, MAIN_STREAM_CHN>(chan, param);
+}
 
 /** The audio of a stream is packed as its video is. */
 template <STREAM_CHN stream>
@@ -51,8 +59,7 @@ constexpr const char *privateFailure = "Enc Set Main Encode Chn %d PrivParam Fai
 constexpr const char *otherFailure = "Enc Set Encode Chn %d Prm Failed !!!";
 
 constexpr dsp::CommandRow commands[] = {
-    {HOST_CMD_START_ENCODE, call<VENC_CmdStart, MAIN_STREAM_CHN>,
-     "Enc Start Main Encode Chn %d Failed !!!"},
+    {HOST_CMD_START_ENCODE, startMain, "Enc Start Main Encode Chn %d Failed !!!"},
     {HOST_CMD_STOP_ENCODE, call<VENC_CmdStop, MAIN_STREAM_CHN>,
      "Enc Stop Main Encode Chn %d Failed !!!"},
     {HOST_CMD_FORCE_IFRAME, call<VENC_CmdForceIFrame, MAIN_STREAM_CHN>,
@@ -94,27 +101,17 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_JPEG_SET_PARAM, call<JPEG_CmdSetPrm>, otherFailure},
 };
 
+constexpr dsp::CommandSwitch encoding = {
+    .source = logSource,
+    .rows = commands,
+    .received = "Chn: %d cmd: 0x%x !!!",
+    .refusedBoards = {107, 127},
+    .unknown = "MODULE_VENC: <0x%x> is nonsupport !!!",
+};
+
 } // namespace
 
 i32 CmdProc_encCmdProc(u32 cmd, u32 chan, void *param)
 {
-    LOG_INFO("Chn: %d cmd: 0x%x !!!", chan, cmd);
-    u32 board = SystemPrm_getDevBoardType();
-    if (boardsWithoutEncoder.contains(board)) {
-        LOG_ERROR("sensor num is 0!");
-        return -1;
-    }
-    if (cmd == HOST_CMD_START_ENCODE && audioOnlyBoards.contains(board)) {
-        LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
-        return 0;
-    }
-    const dsp::CommandRow *row = dsp::findCommand(commands, cmd);
-    if (!row) {
-        LOG_ERROR("MODULE_VENC: <0x%x> is nonsupport !!!", cmd);
-        return -1;
-    }
-    i32 result = row->run(chan, param);
-    if (result != 0 && row->failure)
-        LOG_ERROR(row->failure, chan);
-    return result;
+    return dsp::runCommand(encoding, cmd, chan, param);
 }

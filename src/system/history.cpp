@@ -35,9 +35,7 @@ History *openHistory(std::atomic<History *> &slot)
 template <typename Entry>
 Entry *newestEntry(APP_HISTORY<Entry> &history)
 {
-    if (history.wIdx > 0)
-        return &history.entries[history.wIdx - 1];
-    return history.wrapped ? &history.entries[HISTORY_LENGTH - 1] : nullptr;
+    return history.wIdx > 0 ? &history.entries[history.wIdx - 1] : nullptr;
 }
 
 template <typename Entry>

@@ -9,7 +9,7 @@ constexpr u32 HISTORY_LENGTH = 20;
 /** A ring of entries: oldest first, they are wIdx..19 (once wrapped), then 0..wIdx - 1. */
 template <typename Entry>
 struct APP_HISTORY {
-    u32 wIdx; // up to HISTORY_LENGTH
+    u32 wIdx; // behind the newest entry, up to HISTORY_LENGTH
     u32 wrapped;
     SAL_MUTEX *lock;
     Entry entries[HISTORY_LENGTH];

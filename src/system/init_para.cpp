@@ -74,11 +74,11 @@ DSP_INIT_PARA *SystemPrm_getDspInitPara()
     return g_pDspInitPara;
 }
 
-DSP_INIT_PARA *dsp::requireInitPara(const char *caller, int line)
+DSP_INIT_PARA *dsp::requireInitPara(LogCaller caller)
 {
-    if (!g_pDspInitPara && isLogged(LOG_LEVEL_ERROR))
-        writeLog(logSource, LOG_LEVEL_ERROR, caller, line, "g_pDspInitPara = %p ",
-                 static_cast<void *>(g_pDspInitPara));
+    if (!g_pDspInitPara)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "g_pDspInitPara = %p ",
+               static_cast<void *>(g_pDspInitPara));
     return g_pDspInitPara;
 }
 

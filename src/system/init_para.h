@@ -2,6 +2,7 @@
 #pragma once
 
 #include "dsp/dsp.h"
+#include "platform/log.h"
 
 extern "C" {
 i32 SystemPrm_initDspPara(DSP_INIT_PARA **ppDspInitPara, DSP_DATA_CALLBACK callback);
@@ -26,7 +27,6 @@ i32 SystemPrm_isSemiDoorDev43();
 namespace dsp {
 
 /** The block; without one NULL, and an error line in the caller's name. */
-DSP_INIT_PARA *requireInitPara(const char *caller = __builtin_FUNCTION(),
-                               int line = __builtin_LINE());
+DSP_INIT_PARA *requireInitPara(LogCaller caller = {});
 
 } // namespace dsp

@@ -2,38 +2,39 @@
 #include "dsp/face.h"
 #include "face/dfr_drv.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/command_groups.h"
-#include "system/init_para.h"
+#include "system/command_table.h"
 
 LOG_SOURCE("DSP", "fld_hostcmd");
 
 namespace {
 
-constexpr dsp::BoardSet boardsWithoutCamera = {123, 127};
+i32 setParameter(u32 chan, void *param)
+{
+    auto *prm = static_cast<const FldKeyParam *>(param);
+    return prm && Dfr_drvSolidSetPrm(chan, prm->key, prm->value) == 0 ? 0 : -1;
+}
+
+i32 accept(u32, void *)
+{
+    return 0;
+}
+
+constexpr dsp::CommandRow commands[] = {
+    {HOST_CMD_FLD_SET_PARAM, setParameter, "Chn %x Host Cmd %x Failed !!!"},
+    {HOST_CMD_FLD_RESERVED_02, accept},
+};
+
+constexpr dsp::CommandSwitch liveness = {
+    .source = logSource,
+    .rows = commands,
+    .received = "Chn: %d cmd: %x !!!",
+    .refusedBoards = {123, 127},
+};
 
 } // namespace
 
 i32 CmdProc_fldCmdProc(u32 cmd, u32 chan, void *param)
 {
-    LOG_INFO("Chn: %d cmd: %x !!!", chan, cmd);
-    if (boardsWithoutCamera.contains(SystemPrm_getDevBoardType())) {
-        LOG_ERROR("sensor num is 0!");
-        return -1;
-    }
-    switch (cmd) {
-    case HOST_CMD_FLD_SET_PARAM: {
-        auto *prm = static_cast<const FldKeyParam *>(param);
-        if (!prm || Dfr_drvSolidSetPrm(chan, prm->key, prm->value) != 0) {
-            LOG_ERROR("Chn %x Host Cmd %x Failed !!!", chan, cmd);
-            return -1;
-        }
-        return 0;
-    }
-    case HOST_CMD_FLD_RESERVED_02:
-        return 0;
-    default:
-        LOG_ERROR("CMD <%x> is ERROR !!!", cmd);
-        return -1;
-    }
+    return dsp::runCommand(liveness, cmd, chan, param);
 }

@@ -68,20 +68,27 @@ i32 takeDevice(UnitIndex index, RESOURCE_PRM &prm)
     return -1;
 }
 
+/** The device whose port is wanted; NULL when the unit has none of this index. */
+Taken *findDevice(UnitIndex index, u32 device)
+{
+    if (device < units[index].records)
+        return &table[index][device];
+    LOG_ERROR("%s dev too large %d", units[index].deviceName, device);
+    return nullptr;
+}
+
 i32 takeInput(UnitIndex index, RESOURCE_PRM &prm)
 {
     const Unit &unit = units[index];
-    if (prm.dev >= unit.records) {
-        LOG_ERROR("%s dev too large %d", unit.deviceName, prm.dev);
+    Taken *taken = findDevice(index, prm.dev);
+    if (!taken)
         return -1;
-    }
-    Taken &taken = table[index][prm.dev];
-    if (!taken.device || taken.input) {
+    if (!taken->device || taken->input) {
         LOG_ERROR("%s dev not used ,can not get in %d %d %d", unit.deviceName, prm.dev,
-                  taken.device, taken.input);
+                  taken->device, taken->input);
         return -1;
     }
-    taken.input = true;
+    taken->input = true;
     prm.val1 = unit.base + firstInput + prm.dev * unit.step;
     return 0;
 }
@@ -89,19 +96,17 @@ i32 takeInput(UnitIndex index, RESOURCE_PRM &prm)
 i32 takeOutput(UnitIndex index, RESOURCE_PRM &prm)
 {
     const Unit &unit = units[index];
-    if (prm.dev >= unit.records) {
-        LOG_ERROR("%s dev too large %d", unit.deviceName, prm.dev);
+    Taken *taken = findDevice(index, prm.dev);
+    if (!taken)
         return -1;
-    }
-    Taken &taken = table[index][prm.dev];
-    if (taken.outputs == unit.outputs) {
+    if (taken->outputs == unit.outputs) {
         if (index == PROCESSING)
             LOG_INFO("vproc not have out dev %d i %d", prm.dev, unit.outputs);
         else
             LOG_INFO("%s not have out dev %d", unit.deviceName, prm.dev);
         return -1;
     }
-    prm.val1 = unit.base + firstOutput + prm.dev * unit.outputStep + taken.outputs++;
+    prm.val1 = unit.base + firstOutput + prm.dev * unit.outputStep + taken->outputs++;
     return 0;
 }
 

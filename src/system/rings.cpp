@@ -29,13 +29,41 @@ bool hasMemory(const SHARE_RING_INFO &ring)
     return ring.pVirtAddr && ring.bufLen != 0;
 }
 
-i32 append(SHARE_RING_INFO &ring, const void *data, u32 size)
+/** The rings of one kind within the parameter block. */
+using RingTable = SHARE_RING_INFO (DSP_INIT_PARA::*)[DSP_MAX_CHN];
+
+/** Appends to the ring of a channel without looking at its reader. */
+i32 append(RingTable table, const char *name, u32 chan, const void *data, u32 size,
+           dsp::LogCaller caller = {})
 {
+    DSP_INIT_PARA *para = dsp::requireInitPara(caller);
+    if (!para || chan >= DSP_MAX_CHN)
+        return -1;
+    SHARE_RING_INFO &ring = (para->*table)[chan];
+    if (!hasMemory(ring)) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s[%d] pVirtAddr is NULL !!!", name, chan);
+        return -1;
+    }
     u32 at = ring.wIdx;
     if (!data || size >= ring.bufLen || at >= ring.bufLen)
         return -1;
     dsp::publish(ring.wIdx, dsp::copyIntoRing(ring.pVirtAddr, ring.bufLen, at, data, size));
     return 0;
+}
+
+/** The ring of a channel for its reader, who wants to be told a size. */
+SHARE_RING_INFO *findRing(RingTable table, u32 chan, const u32 *size, dsp::LogCaller caller = {})
+{
+    if (!size) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "puiSize is NULL ");
+        return nullptr;
+    }
+    if (chan >= DSP_MAX_CHN) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "uiChn %d is error ! max chn %d ", chan, DSP_MAX_CHN);
+        return nullptr;
+    }
+    DSP_INIT_PARA *para = dsp::requireInitPara(caller);
+    return para ? &(para->*table)[chan] : nullptr;
 }
 
 /** Unread bytes; none when an index lies outside the ring. */
@@ -48,13 +76,18 @@ u32 unreadBytes(SHARE_RING_INFO &ring)
     return writer >= reader ? writer - reader : ring.bufLen + writer - reader;
 }
 
-/** Hands out the next bytes in place, up to the ring's end. */
-void takeSpan(SHARE_RING_INFO &ring, u32 length, u8 **addr, u32 *size)
+/** Hands out so many unread bytes in place, but none beyond the ring's end. -1 for no bytes. */
+i32 takeSpan(SHARE_RING_INFO &ring, u32 length, u8 **addr, u32 *size)
 {
+    if (length == 0) {
+        *size = 0;
+        return -1;
+    }
     u32 reader = ring.rIdx;
     *addr = ring.pVirtAddr + reader;
     *size = std::min(length, ring.bufLen - reader);
     dsp::publish(ring.rIdx, (reader + *size) % ring.bufLen);
+    return 0;
 }
 
 } // namespace
@@ -109,57 +142,23 @@ i32 SystemPrm_getDecShareBuf(SHARE_RING_INFO **rings)
 
 i32 SystemPrm_writeDecSharedPool(u32 chan, const void *data, u32 size)
 {
-    DSP_INIT_PARA *para = dsp::requireInitPara();
-    if (!para)
-        return -1;
-    if (chan >= DSP_MAX_CHN)
-        return -1;
-    SHARE_RING_INFO &ring = para->decShareBuf[chan];
-    if (!hasMemory(ring)) {
-        LOG_ERROR("decShareBuf[%d] pVirtAddr is NULL !!!", chan);
-        return -1;
-    }
-    return append(ring, data, size);
+    return append(&DSP_INIT_PARA::decShareBuf, "decShareBuf", chan, data, size);
 }
 
 i32 SystemPrm_readDecSharedPool(u32 chan, u8 **addr, u32 *size)
 {
-    if (!size) {
-        LOG_ERROR("puiSize is NULL ");
+    SHARE_RING_INFO *ring = findRing(&DSP_INIT_PARA::decShareBuf, chan, size);
+    if (!ring)
         return -1;
-    }
-    if (chan >= DSP_MAX_CHN) {
-        LOG_ERROR("uiChn %d is error ! max chn %d ", chan, DSP_MAX_CHN);
-        return -1;
-    }
-    DSP_INIT_PARA *para = dsp::requireInitPara();
-    if (!para)
-        return -1;
-    SHARE_RING_INFO &ring = para->decShareBuf[chan];
-    u32 unread = unreadBytes(ring);
-    if (unread < decodeMinimum) {
-        *size = 0;
-        return -1;
-    }
-    takeSpan(ring, unread, addr, size);
-    return 0;
+    u32 unread = unreadBytes(*ring);
+    return takeSpan(*ring, unread < decodeMinimum ? 0 : unread, addr, size);
 }
 
 i32 SystemPrm_writeToIpcPool(u32 chan, u32, const NET_POOL_WRITE *request)
 {
     if (!request || !request->data)
         return -1;
-    DSP_INIT_PARA *para = dsp::requireInitPara();
-    if (!para)
-        return -1;
-    if (chan >= DSP_MAX_CHN)
-        return -1;
-    SHARE_RING_INFO &ring = para->ipcShareBuf[chan];
-    if (!hasMemory(ring)) {
-        LOG_ERROR("ipcShareBuf[%d] pVirtAddr is NULL !!!", chan);
-        return -1;
-    }
-    return append(ring, request->data, request->length);
+    return append(&DSP_INIT_PARA::ipcShareBuf, "ipcShareBuf", chan, request->data, request->length);
 }
 
 i32 SystemPrm_getBroadcastShareBuf(SHARE_RING_INFO **rings)
@@ -173,39 +172,16 @@ i32 SystemPrm_getBroadcastShareBuf(SHARE_RING_INFO **rings)
 
 i32 SystemPrm_writeBroadcastSharedPool(u32 chan, const void *data, u32 size)
 {
-    DSP_INIT_PARA *para = dsp::requireInitPara();
-    if (!para)
-        return -1;
-    if (chan >= DSP_MAX_CHN)
-        return -1;
-    SHARE_RING_INFO &ring = para->broadcastShareBuf[chan];
-    if (!hasMemory(ring)) {
-        LOG_ERROR("broadcastShareBuf[%d] pVirtAddr is NULL !!!", chan);
-        return -1;
-    }
-    return append(ring, data, size);
+    return append(&DSP_INIT_PARA::broadcastShareBuf, "broadcastShareBuf", chan, data, size);
 }
 
 i32 SystemPrm_readBroadcastSharedPool(u32 chan, u8 **addr, u32 *size)
 {
-    if (!size) {
-        LOG_ERROR("puiSize is NULL ");
+    SHARE_RING_INFO *ring = findRing(&DSP_INIT_PARA::broadcastShareBuf, chan, size);
+    if (!ring)
         return -1;
-    }
-    if (chan >= DSP_MAX_CHN) {
-        LOG_ERROR("uiChn %d is error ! max chn %d ", chan, DSP_MAX_CHN);
-        return -1;
-    }
-    DSP_INIT_PARA *para = dsp::requireInitPara();
-    if (!para)
-        return -1;
-    SHARE_RING_INFO &ring = para->broadcastShareBuf[chan];
-    u32 unread = unreadBytes(ring);
-    if (unread == 0) {
-        LOG_DEBUG("ShareBuf is Empty!  DatLen:%d w:%d r:%d", 0, ring.wIdx, ring.rIdx);
-        *size = 0;
-        return -1;
-    }
-    takeSpan(ring, std::min(unread, broadcastMaximum), addr, size);
-    return 0;
+    u32 unread = unreadBytes(*ring);
+    if (unread == 0)
+        LOG_DEBUG("ShareBuf is Empty!  DatLen:%d w:%d r:%d", 0, ring->wIdx, ring->rIdx);
+    return takeSpan(*ring, std::min(unread, broadcastMaximum), addr, size);
 }

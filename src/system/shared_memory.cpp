@@ -106,23 +106,23 @@ i32 System_commonDspShareBuffInit()
             return -1;
         }
     }
-    for (u32 i = 0; i < std::min(para->decChnCnt, DSP_MAX_CHN); i++) {
-        SHARE_RING_INFO &ring = para->decShareBuf[i];
-        if (!openRing(ring, "DecShareBuf", readerRoom)) {
-            LOG_ERROR("No Enough Mem For Rec Pool %d !!!", i);
-            return -1;
+    const struct {
+        SHARE_RING_INFO *rings;
+        u32 count;
+        PoolName names;
+    } streamRings[] = {
+        {para->decShareBuf, para->decChnCnt, {"DecShareBuf", "decShareBuf"}},
+        {para->ipcShareBuf, para->ipcChnCnt, {"IpcShareBuf", "ipcShareBuf"}},
+    };
+    for (const auto &[rings, count, names] : streamRings) {
+        for (u32 i = 0; i < std::min(count, DSP_MAX_CHN); i++) {
+            if (!openRing(rings[i], names.tag, readerRoom)) {
+                LOG_ERROR("No Enough Mem For Rec Pool %d !!!", i);
+                return -1;
+            }
+            LOG_WARN("APP: %s[%d] totalLen=%d, vAddr=%p", names.name, i, rings[i].bufLen,
+                     static_cast<void *>(rings[i].pVirtAddr));
         }
-        LOG_WARN("APP: decShareBuf[%d] totalLen=%d, vAddr=%p", i, ring.bufLen,
-                 static_cast<void *>(ring.pVirtAddr));
-    }
-    for (u32 i = 0; i < std::min(para->ipcChnCnt, DSP_MAX_CHN); i++) {
-        SHARE_RING_INFO &ring = para->ipcShareBuf[i];
-        if (!openRing(ring, "IpcShareBuf", readerRoom)) {
-            LOG_ERROR("No Enough Mem For Rec Pool %d !!!", i);
-            return -1;
-        }
-        LOG_WARN("APP: ipcShareBuf[%d] totalLen=%d, vAddr=%p", i, ring.bufLen,
-                 static_cast<void *>(ring.pVirtAddr));
     }
     for (u32 i = 0; i < std::min(para->broadcastChnCnt, DSP_MAX_CHN); i++) {
         SHARE_RING_INFO &ring = para->broadcastShareBuf[i];

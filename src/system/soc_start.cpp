@@ -118,10 +118,10 @@ constexpr UnitRow unitRows[] = {
     {dsp::BoardSet::allBut({123, 127}), hd_videoproc_init, "hd_videoproc_init"},
     {dsp::BoardSet::allBut({123, 127}), hd_videoenc_init, "hd_videoenc_init"},
     {dsp::BoardSet::allBut({107, 123, 124}), hd_videoout_init, "hd_videoout_init"},
-    {dsp::BoardSet::allBut({}), hd_gfx_init, "hd_gfx_init"},
-    {dsp::BoardSet::allBut({}), hd_videodec_init, "hd_videodec_init"},
-    {dsp::BoardSet::allBut({}), hd_audioout_init, "hd_audioout_init"},
-    {dsp::BoardSet::allBut({}), hd_audiocap_init, "hd_audiocap_init"},
+    {dsp::EVERY_BOARD, hd_gfx_init, "hd_gfx_init"},
+    {dsp::EVERY_BOARD, hd_videodec_init, "hd_videodec_init"},
+    {dsp::EVERY_BOARD, hd_audioout_init, "hd_audioout_init"},
+    {dsp::EVERY_BOARD, hd_audiocap_init, "hd_audiocap_init"},
 };
 
 i32 SysHal_module()

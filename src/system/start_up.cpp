@@ -31,11 +31,10 @@ namespace {
 
 using dsp::BoardSet;
 
-constexpr BoardSet everyBoard = BoardSet::allBut({});
 constexpr BoardSet cameraBoards = BoardSet::allBut({107, 123, 127, 132});
 
 constexpr dsp::StartUpRow mediaModules[] = {
-    {everyBoard, Sys_tskInit, "Sys_tskInit err !!!"},
+    {dsp::EVERY_BOARD, Sys_tskInit, "Sys_tskInit err !!!"},
     {cameraBoards, Capt_tskInit, "Capt_tskInit err !!!"},
     {cameraBoards, DUP_tskInit, "DUP_tskInit err !!!"},
     {cameraBoards, FrameOut_drvInit, "Frame Out Init err !!!"},
@@ -44,7 +43,7 @@ constexpr dsp::StartUpRow mediaModules[] = {
     {BoardSet::allBut({107}), Audio_tskInit, "Audio_tskInit err !!!"},
     {BoardSet::allBut({107, 123, 124, 132}), Disp_tskModuleInit, "Disp Ask Chn Failed !!!"},
     {BoardSet::allBut({107, 123, 124, 127, 128, 132}), InitOsd, "OSD Init Failed !!!"},
-    {everyBoard, Cipher_tskInit, "Cipher_tskInit err !!!"},
+    {dsp::EVERY_BOARD, Cipher_tskInit, "Cipher_tskInit err !!!"},
     {BoardSet::allBut({107}), Vdec_tskModuleInit, "Vdec_tskModuleInit Failed !!!"},
 };
 
@@ -69,7 +68,7 @@ i32 supportSpeech()
     return 0;
 }
 
-// Boards 107 and 124 live of faces: they start them before everything else.
+// Faces are what boards 107 and 124 are built for: they start first.
 constexpr BoardSet faceFirstBoards = {107, 124};
 constexpr BoardSet analysisBoards = BoardSet::allBut({107, 123, 124, 127});
 constexpr BoardSet fullAnalysisBoards = BoardSet::allBut({107, 121, 122, 123, 124, 126, 127});

@@ -2,6 +2,8 @@
 // stream, since encoder, audio and analysis write the same pool.
 #include "system/stream_pools.h"
 
+#include <optional>
+
 #include "encode/venc_usb.h"
 #include "platform/log.h"
 #include "system/board_set.h"
@@ -18,8 +20,6 @@ SAL_MUTEX *dsp::poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT];
 
 namespace {
 
-constexpr dsp::BoardSet videoOnlyBoards = {123, 124};
-
 constexpr u32 recHeadroom = 4096; // stays free in a record pool
 
 struct StreamPools {
@@ -28,9 +28,11 @@ struct StreamPools {
     SAL_MUTEX *lock;
 };
 
-bool channelExists(const DSP_INIT_PARA &para, u32 chan)
+/** The parameter block, if it has this encoder channel. */
+DSP_INIT_PARA *findBlock(u32 chan, dsp::LogCaller caller = {})
 {
-    return chan < std::min(para.encChnCnt, DSP_MAX_CHN);
+    DSP_INIT_PARA *para = dsp::requireInitPara(caller);
+    return para && chan < std::min(para->encChnCnt, DSP_MAX_CHN) ? para : nullptr;
 }
 
 STREAM_CHN streamOf(u32 stream)
@@ -39,21 +41,17 @@ STREAM_CHN streamOf(u32 stream)
                                                                   : MAIN_STREAM_CHN;
 }
 
-/** False when the USB camera's stream, which brings its own pools, was never started. */
-bool findPools(DSP_INIT_PARA &para, u32 chan, STREAM_CHN stream, StreamPools &pools)
+/** None when the USB camera's stream, which brings its own pools, was never started. */
+std::optional<StreamPools> findPools(DSP_INIT_PARA &para, u32 chan, STREAM_CHN stream,
+                                     dsp::LogCaller caller = {})
 {
-    pools.lock = dsp::poolLocks[chan][stream];
-    if (chan == 2 && stream == MAIN_STREAM_CHN && para.boardType == 40) {
-        USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara();
-        if (!usb)
-            return false;
-        pools.net = &usb->netPool;
-        pools.rec = &usb->recPool;
-    } else {
-        pools.net = &para.netPool[stream][chan];
-        pools.rec = &para.recPool[stream][chan];
-    }
-    return true;
+    SAL_MUTEX *lock = dsp::poolLocks[chan][stream];
+    if (chan != 2 || stream != MAIN_STREAM_CHN || para.boardType != 40)
+        return StreamPools{&para.netPool[stream][chan], &para.recPool[stream][chan], lock};
+    if (USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara())
+        return StreamPools{&usb->netPool, &usb->recPool, lock};
+    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %u: the USB camera has no pools yet", chan);
+    return std::nullopt;
 }
 
 /** Never waits for the reader, which finds out from totalWLen that it was overrun. */
@@ -106,34 +104,25 @@ i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request
 {
     if (!request || !request->data)
         return -1;
-    DSP_INIT_PARA *para = dsp::requireInitPara();
+    DSP_INIT_PARA *para = findBlock(chan);
     if (!para)
         return -1;
-    if (!channelExists(*para, chan))
+    auto pools = findPools(*para, chan, streamOf(stream));
+    if (!pools)
         return -1;
-    StreamPools pools;
-    if (!findPools(*para, chan, streamOf(stream), pools)) {
-        LOG_ERROR("chan %u: the USB camera has no pools yet", chan);
-        return -1;
-    }
 
-    dsp::MutexGuard guard(pools.lock);
-    if (!pools.net->vAddr || pools.net->TotalLen == 0) {
+    dsp::MutexGuard guard(pools->lock);
+    if (!pools->net->vAddr || pools->net->TotalLen == 0) {
         LOG_ERROR("NetPool chan %u subchan %u vAddr no alloc sharebuf!", chan, stream);
         return -1;
     }
-    return appendPacket(*pools.net, *request);
+    return appendPacket(*pools->net, *request);
 }
 
 i32 SystemPrm_writeToCryptNetPool(u32 chan, u32 stream, NET_POOL_INFO *pool,
                                   const NET_POOL_WRITE *request)
 {
-    if (!request || !request->data)
-        return -1;
-    DSP_INIT_PARA *para = dsp::requireInitPara();
-    if (!para)
-        return -1;
-    if (!channelExists(*para, chan))
+    if (!request || !request->data || !findBlock(chan))
         return -1;
     if (!pool) {
         LOG_ERROR("chan(%u) subChn(%d) pNetPool  NULL ", chan, stream);
@@ -152,25 +141,21 @@ i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request)
         return 0;
     if (!request->data)
         return -1;
-    DSP_INIT_PARA *para = dsp::requireInitPara();
+    DSP_INIT_PARA *para = findBlock(chan);
     if (!para)
-        return -1;
-    if (!channelExists(*para, chan))
         return -1;
     STREAM_CHN row = streamOf(stream);
     u32 packing = row == MAIN_STREAM_CHN ? para->mainPackFlag : para->subPackFlag;
     if (!(packing & STREAM_PACK_RECORD))
         return 0;
-    StreamPools pools;
-    if (!findPools(*para, chan, row, pools)) {
-        LOG_ERROR("chan %u: the USB camera has no pools yet", chan);
+    auto pools = findPools(*para, chan, row);
+    if (!pools)
         return -1;
-    }
-    REC_POOL_INFO &pool = *pools.rec;
+    REC_POOL_INFO &pool = *pools->rec;
     if (pool.StreamType == REC_STREAM_VIDEO_ONLY && !request->isVideo)
         return 0;
 
-    dsp::MutexGuard guard(pools.lock);
+    dsp::MutexGuard guard(pools->lock);
     if (!pool.vAddr || pool.TotalLen == 0) {
         LOG_ERROR("chan %u subchan %u vAddr %p no alloc sharebuf!", chan, stream,
                   static_cast<void *>(pool.vAddr));
@@ -182,11 +167,13 @@ i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request)
     if (request->isVideo && isWholeFrame)
         pool.FrmCnt++;
 
-    // In 32 bits on purpose: hosts may leave -1 in rOffset, which is then the ring's last byte.
-    u32 spare = (dsp::observe(pool.rOffset) + pool.TotalLen - 1 - pool.wOffset) % pool.TotalLen;
+    // In 32 bits on purpose: hosts may leave -1 in rOffset for the ring's last byte.
+    u32 reader = (dsp::observe(pool.rOffset) + pool.TotalLen) % pool.TotalLen;
+    u32 spare = (reader + pool.TotalLen - 1 - pool.wOffset) % pool.TotalLen;
     if (spare < u64(request->length) + recHeadroom) {
+        static constexpr dsp::BoardSet boardsThatReportEach = {123, 124};
         static std::atomic<bool> isReported;
-        if (videoOnlyBoards.contains(para->boardType))
+        if (boardsThatReportEach.contains(para->boardType))
             LOG_DEBUG("Get stream too slow, Buf Space is "
                       "FULL,pstStreamInfo->uiSize:0x%x spareLen:0x%x!!",
                       request->length, spare);

@@ -27,17 +27,15 @@ i32 startMediaLayer()
     return System_commonPlatSysInit(SystemPrm_getDevBoardType());
 }
 
-constexpr dsp::BoardSet everyBoard = dsp::BoardSet::allBut({});
-
 constexpr dsp::StartUpRow startUp[] = {
-    {everyBoard, startMediaLayer, "System_commonPlatSysInit err !!!"},
-    {everyBoard, Log4j_init, "Log4j_init err !!!"},
-    {everyBoard, System_ProcDspTsk, "System_ProcDspTsk err !!!"},
-    {everyBoard, System_commonDspShareBuffInit, "System_commonDspShareBuffInit err !!!"},
-    {everyBoard, System_commonDspSysInit, "Sys_tskInit err !!!"},
+    {dsp::EVERY_BOARD, startMediaLayer, "System_commonPlatSysInit err !!!"},
+    {dsp::EVERY_BOARD, Log4j_init, "Log4j_init err !!!"},
+    {dsp::EVERY_BOARD, System_ProcDspTsk, "System_ProcDspTsk err !!!"},
+    {dsp::EVERY_BOARD, System_commonDspShareBuffInit, "System_commonDspShareBuffInit err !!!"},
+    {dsp::EVERY_BOARD, System_commonDspSysInit, "Sys_tskInit err !!!"},
     {dsp::BoardSet::allBut({123, 132}), System_commonDspAiInit, "System_commonDspAiInit err !!!",
      LOG_LEVEL_WARN},
-    {everyBoard, System_commonDevInit, "System_commonDevInit err !!!", LOG_LEVEL_WARN},
+    {dsp::EVERY_BOARD, System_commonDevInit, "System_commonDevInit err !!!", LOG_LEVEL_WARN},
 };
 
 i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
@@ -91,14 +89,11 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_DSP_HANDLE_SIGNAL, dsp::call<Proc_handleSignal>},
 };
 
+constexpr dsp::CommandSwitch systemSwitch = {.source = logSource, .rows = commands};
+
 } // namespace
 
 i32 CmdProc_sysCmdProc(u32 cmd, u32 chan, void *param)
 {
-    const dsp::CommandRow *row = dsp::findCommand(commands, cmd);
-    if (!row) {
-        LOG_ERROR("CMD <%x> is ERROR !!!", cmd);
-        return -1;
-    }
-    return row->run(chan, param) == -1 ? -1 : 0;
+    return dsp::runCommand(systemSwitch, cmd, chan, param) == -1 ? -1 : 0;
 }

@@ -124,7 +124,7 @@ TEST(Commands, AnswersOfTheGroupsThemselves)
         {108, 0x80090005, -1, ""},
         {107, 0x80090001, -1, "sensor num is 0!\n"},
         {108, 0x80090008, -1, "CMD <80090008> is ERROR !!!\n"},
-        {108, 0x80030003, -1, "MODULE_VENC: <0x80030003> is nonsupport !!!\n"},
+        {108, 0x80030003, -1, "CMD <80030003> is ERROR !!!\n"},
         {127, 0x80020001, -1, "sensor num is 0!\n"},
         {123, HOST_CMD_START_ENCODE, 0, ""},
         {108, 0x80022005, -1, "MODULE_VENC: <0x80022005> is nonsupport !!!\n"},

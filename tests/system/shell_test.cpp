@@ -7,7 +7,6 @@
 #include <sys/un.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -16,6 +15,7 @@
 #include "platform/log.h"
 #include "system/shell_commands.h"
 #include "tests/support/library.h"
+#include "tests/support/log.h"
 
 namespace {
 
@@ -77,14 +77,6 @@ std::string consoleOf(Work work)
     return testing::internal::GetCapturedStdout();
 }
 
-bool wasLogged(const std::string &text)
-{
-    std::vector<std::string> lines = board::logLines();
-    return std::any_of(lines.begin(), lines.end(), [&](const std::string &line) {
-        return line.find(text) != std::string::npos;
-    });
-}
-
 } // namespace
 
 TEST(Shell, RunsCommandsOfTheClientProgram)
@@ -114,7 +106,7 @@ TEST(Shell, RefusesClientsAndRequestsThatBreakTheRules)
 {
     ASSERT_EQ(System_ProcDspTsk(), 0);
     EXPECT_EQ(Client(0755).receive(), "") << "no greeting";
-    EXPECT_TRUE(wasLogged("accept fail: -4"));
+    EXPECT_TRUE(test::logged("accept fail: -4"));
 
     const struct {
         u32 length;
@@ -136,7 +128,7 @@ TEST(Shell, RefusesClientsAndRequestsThatBreakTheRules)
         client.receive();
         client.sendHeader(header.length, 2, header.cmdLen, header.argLen);
         EXPECT_EQ(client.receive(), "");
-        EXPECT_TRUE(wasLogged(header.error)) << header.error;
+        EXPECT_TRUE(test::logged(header.error)) << header.error;
     }
     Client client;
     client.receive();

@@ -227,7 +227,7 @@ TEST(RecordPool, DropsWhatWouldLeaveTooLittleRoom)
     REC_POOL_INFO &pool = para.recPool[0][0];
     pool.vAddr = ring.data();
     pool.TotalLen = ring.size();
-    std::vector<u8> data(1000, 7);
+    std::vector<u8> data(4000, 7);
     REC_POOL_WRITE frame = videoFrame(data.data(), 1000);
     for (u32 i = 0; i < 8; i++)
         EXPECT_EQ(SystemPrm_writeRecPool(0, 0, &frame), 0);
@@ -247,6 +247,10 @@ TEST(RecordPool, DropsWhatWouldLeaveTooLittleRoom)
     frame.length = 1000;
     SystemPrm_writeRecPool(0, 0, &frame);
     EXPECT_EQ(pool.wOffset, 1000U);
+    pool.wOffset = 9999;
+    frame.length = 4000;
+    SystemPrm_writeRecPool(0, 0, &frame);
+    EXPECT_EQ(pool.wOffset, 3999U) << "the ring was empty";
 }
 
 TEST(RecordPool, StoresOnlyWhatTheStreamIsPackedFor)
