@@ -29,7 +29,7 @@ constexpr Board boards[] = {
     {121, 61475, false},        {122, 61468, false}, {123, 61549, false, 0},
     {124, 61549, false},        {125, 61487, false}, {126, 61553, false},
     {127, 61553, false, 0},     {128, 61491, false}, {129, 61417, false},
-    {130, 4867, true, 2, 1, 1}, {131, 61431, false}, {132, 327687, false},
+    {130, 4867, true, 2, 1, 1}, {131, 61431, false}, {132, 327687, false, 0},
 };
 
 CPLD_HW_INFO makeHardware(u32 boardType)
@@ -89,7 +89,8 @@ SOC_FACTORY_RECORD makeFactoryRecord()
 
 CPLD_HW_INFO &hardware()
 {
-    static CPLD_HW_INFO record = makeHardware(defaultBoard);
+    const char *chosen = getenv("BOARD_TYPE");
+    static CPLD_HW_INFO record = makeHardware(chosen ? atoi(chosen) : defaultBoard);
     return record;
 }
 

@@ -29,7 +29,7 @@ void printBoard(const DSP_INIT_PARA &para)
     SendCmdToDsp(HOST_CMD_DSP_GET_VERSION, 0, 0, &version);
     fprintf(stderr, "library %u.%u, build %u of %s %s\n", version.majorVersion,
             version.minorVersion, version.buildNumber, version.buildDate, version.buildTime);
-    fprintf(stderr, "board type %u with %u cameras\n", para.boardType, para.uiViChn);
+    fprintf(stderr, "board type %u, cameras: %u\n", para.boardType, para.uiViChn);
     for (u32 i = 0; i < para.dispDevCnt; i++)
         fprintf(stderr, "display %u: %u x %u\n", i, para.dispDevPrm[i].width,
                 para.dispDevPrm[i].height);

@@ -60,8 +60,8 @@ void Streams::drainRecording(REC_POOL_INFO &pool, Reader &reader)
 
 void Streams::printRings() const
 {
-    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
-        for (u32 chan = 0; chan < para_.encChnCnt; chan++)
+    for (u32 chan = 0; chan < para_.encChnCnt; chan++)
+        for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
             fprintf(stderr, "camera %u, stream %u: live ring %s, recording ring %s\n", chan, stream,
                     para_.netPool[stream][chan].vAddr ? "yes" : "no",
                     para_.recPool[stream][chan].vAddr ? "yes" : "no");
@@ -69,8 +69,8 @@ void Streams::printRings() const
 
 void Streams::printTotals() const
 {
-    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-        for (u32 chan = 0; chan < para_.encChnCnt; chan++) {
+    for (u32 chan = 0; chan < para_.encChnCnt; chan++) {
+        for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
             const Reader &reader = readers_[stream][chan];
             fprintf(stderr, "camera %u, stream %u: %llu bytes live, %llu bytes to record\n", chan,
                     stream, reader.liveBytes, reader.recordBytes);
