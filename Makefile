@@ -2,7 +2,6 @@
 .PHONY: run test bench setup build
 .NOTPARALLEL:
 
-PRESET = armv7
 # An ARMv7 machine runs the programs directly.
 EMULATOR = $(if $(filter armv7%,$(shell uname -m)),,qemu-arm)
 
@@ -20,8 +19,8 @@ bench: build
 	$(EMULATOR) build/armv7/bench/bench
 
 build: setup
-	cmake --preset $(PRESET)
-	cmake --build --preset $(PRESET)
+	cmake --preset armv7
+	cmake --build --preset armv7
 
 setup:
 	@scripts/setup

@@ -12,7 +12,8 @@ template <typename Action>
 class Cleanup {
 public:
     explicit Cleanup(Action action) : action_(std::move(action)) {}
-    ~Cleanup()
+    /** Not noexcept: a cancelled thread may end in the action, which must not end the process. */
+    ~Cleanup() noexcept(false)
     {
         if (active_)
             action_();

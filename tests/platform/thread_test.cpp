@@ -6,6 +6,8 @@
 #include <cerrno>
 #include <string>
 
+#include "platform/cleanup.h"
+#include "platform/clock.h"
 #include "tests/support/log.h"
 
 LOG_SOURCE("DSP", "thread_test");
@@ -66,6 +68,20 @@ TEST(Thread, OnlyTheTopPriorityRunsInRealTime)
         EXPECT_EQ(seen.policy, one.policy) << one.priority;
         EXPECT_EQ(seen.priority, one.given) << one.priority;
     }
+}
+
+TEST(Thread, CancelledWhileItGivesSomethingBackEndsAlone)
+{
+    auto giveBackForever = [](void *) -> void * {
+        dsp::Cleanup giveBack([] {
+            while (true)
+                SAL_msleep(1);
+        });
+        return nullptr;
+    };
+    pthread_t thread;
+    ASSERT_EQ(SAL_thrCreate(&thread, giveBackForever, dsp::middlePriority(), 0, nullptr), 0);
+    SAL_thrDelete(&thread); // not the whole process
 }
 
 TEST(Thread, TableOfThreadsIsBounded)
