@@ -7,8 +7,8 @@
 
 #include "board/blocks.h"
 #include "board/calls.h"
-#include "board/colour.h"
 #include "board/picture.h"
+#include "platform/colour_pixel.h"
 
 namespace board {
 namespace {
@@ -108,32 +108,25 @@ i32 copy(const SOC_GFX_COPY &copy)
 
 void convertToArgb(const Picture &from, const Picture &to)
 {
+    const Plane &pairs = from.planes[1];
+    const dsp::Chroma chroma(dsp::nv12Chroma(pairs.data, pairs.stride), from.width, from.height);
     for (u32 y = 0; y < from.height; y++) {
-        const u8 *luma = from.planes[0].line(y);
-        const u8 *chroma = from.planes[1].line(std::min(y / 2, from.planes[1].height - 1));
         u8 *argb = to.planes[0].line(y);
-        for (u32 x = 0; x < from.width; x++) {
-            const u8 *pair = chroma + std::min(x / 2, from.planes[1].width - 1) * 2;
-            Rgb colour = toRgb({luma[x], pair[0], pair[1]});
-            const u8 pixel[] = {colour.blue, colour.green, colour.red, 255};
-            memcpy(argb + x * 4, pixel, 4);
-        }
+        dsp::convertRow(from.planes[0].line(y), chroma.row(y), from.width, [&](dsp::Rgb colour) {
+            *argb++ = colour.blue;
+            *argb++ = colour.green;
+            *argb++ = colour.red;
+            *argb++ = 255;
+        });
     }
 }
 
 void convertToNv12(const Picture &from, const Picture &to)
 {
     for (u32 y = 0; y < from.height; y++) {
-        const u8 *argb = from.planes[0].line(y);
-        for (u32 x = 0; x < from.width; x++) {
-            Yuv colour = toYuv({argb[x * 4 + 2], argb[x * 4 + 1], argb[x * 4]});
-            to.planes[0].line(y)[x] = colour.y;
-            if (x / 2 < to.planes[1].width && y / 2 < to.planes[1].height) {
-                u8 *pair = to.planes[1].line(y / 2) + x / 2 * 2;
-                pair[0] = colour.u;
-                pair[1] = colour.v;
-            }
-        }
+        bool hasChroma = y % 2 == 0 && y + 1 < from.height;
+        dsp::convertBgrRow<4>(from.planes[0].line(y), from.width, to.planes[0].line(y),
+                              hasChroma ? to.planes[1].line(y / 2) : nullptr);
     }
 }
 

@@ -7,8 +7,8 @@
 
 #include "board/blocks.h"
 #include "board/calls.h"
-#include "board/colour.h"
 #include "board/picture.h"
+#include "platform/colour_pixel.h"
 
 namespace board {
 namespace {
@@ -51,19 +51,17 @@ i32 run(const Parameters &parameters)
     if (!source || width % 2 || height % 2)
         return -1;
 
+    const Plane &pairs = source->planes[1];
+    const dsp::Chroma chromaRows(dsp::nv12Chroma(pairs.data, pairs.stride), width, height);
     for (u32 y = 0; y < height; y++) {
-        const u8 *lumaLine = source->planes[0].line(y);
-        const u8 *chromaLine = source->planes[1].line(y / 2);
         u8 *red = planes[0] + parameters.output[0].lineOffset * y;
         u8 *green = planes[1] + parameters.output[1].lineOffset * y;
         u8 *blue = planes[2] + parameters.output[2].lineOffset * y;
-        for (u32 x = 0; x < width; x++) {
-            const u8 *pair = chromaLine + (x & ~1U);
-            Rgb colour = toRgb({lumaLine[x], pair[0], pair[1]});
-            red[x] = colour.red;
-            green[x] = colour.green;
-            blue[x] = colour.blue;
-        }
+        dsp::convertRow(source->planes[0].line(y), chromaRows.row(y), width, [&](dsp::Rgb colour) {
+            *red++ = colour.red;
+            *green++ = colour.green;
+            *blue++ = colour.blue;
+        });
     }
     return 0;
 }

@@ -3,7 +3,6 @@
 #include "platform/bmp.h"
 
 #include <algorithm>
-#include <cstddef>
 #include <cstring>
 
 #include "platform/align.h"
@@ -16,44 +15,17 @@ LOG_SOURCE("DSP", "sal_bmp");
 
 namespace {
 
+using dsp::BmpHeader;
 using dsp::Rgb;
 
-struct __attribute__((packed)) BmpHeader {
-    u16 type;
-    u32 fileSize;
-    u32 reserved;
-    u32 dataOffset;
-    u32 infoSize;
-    i32 width;
-    i32 height; // positive: the bottom row comes first
-    u16 planes;
-    u16 bitCount;
-    u32 compression;
-    u32 imageSize;
-    u32 xPixelsPerMetre;
-    u32 yPixelsPerMetre;
-    u32 coloursUsed;
-    u32 coloursImportant;
-};
-static_assert(sizeof(BmpHeader) == 54);
-static_assert(offsetof(BmpHeader, bitCount) == 28);
-
-constexpr u16 bmpType = 0x4D42; // "BM"
 constexpr u32 infoHeaderSize = 40;
 constexpr u32 pixelsPerMetre = 3780;
 
-/** The header, with zeros for what a short file lacks. */
-BmpHeader headerOf(std::span<const u8> bmp)
+/** Begins a file; returns where its pixels go. */
+u8 *writeHeader(u8 *bmp, u32 width, u32 height, u32 bytesPerPixel)
 {
     BmpHeader header = {};
-    memcpy(&header, bmp.data(), std::min(bmp.size(), sizeof(header)));
-    return header;
-}
-
-BmpHeader makeHeader(u32 width, u32 height, u32 bytesPerPixel)
-{
-    BmpHeader header = {};
-    header.type = bmpType;
+    header.type = dsp::bmpType;
     header.imageSize = width * height * bytesPerPixel;
     header.fileSize = header.imageSize + sizeof(header);
     header.dataOffset = sizeof(header);
@@ -64,7 +36,8 @@ BmpHeader makeHeader(u32 width, u32 height, u32 bytesPerPixel)
     header.bitCount = static_cast<u16>(bytesPerPixel * 8);
     header.xPixelsPerMetre = pixelsPerMetre;
     header.yPixelsPerMetre = pixelsPerMetre;
-    return header;
+    memcpy(bmp, &header, sizeof(header));
+    return bmp + sizeof(header);
 }
 
 /** Where the pixels of a 24-bit picture lie. */
@@ -79,8 +52,8 @@ struct BmpPixels {
 bool SAL_bmpGetPicInfo(std::span<const u8> bmp, BmpPixels &pixels)
 {
     const u32 len = bmp.size();
-    BmpHeader header = headerOf(bmp);
-    if (len <= sizeof(header) || header.type != bmpType || header.fileSize <= sizeof(header) ||
+    BmpHeader header = dsp::readBmpHeader(bmp);
+    if (len <= sizeof(header) || header.type != dsp::bmpType || header.fileSize <= sizeof(header) ||
         header.infoSize < infoHeaderSize || header.width <= 0 || header.height <= 0) {
         LOG_ERROR("bfType : %x FlieSize = %d biSize = %d, w = %d, h = %d", header.type,
                   header.fileSize, header.infoSize, header.width, header.height);
@@ -91,12 +64,11 @@ bool SAL_bmpGetPicInfo(std::span<const u8> bmp, BmpPixels &pixels)
         return false;
     }
 
-    u32 dataOffset = header.dataOffset & 0xFFFF;
-    u32 dataSize = len < dataOffset ? 0 : len - dataOffset;
+    u32 dataSize = len < header.dataOffset ? 0 : len - header.dataOffset;
     u64 pixelBytes = u64{3} * static_cast<u32>(header.width) * static_cast<u32>(header.height);
     if (dataSize < pixelBytes) {
         LOG_ERROR("1 %x, %d %d %d %d %d  %d %d", header.type, header.fileSize, header.infoSize,
-                  header.imageSize, header.width, header.height, len, dataOffset);
+                  header.imageSize, header.width, header.height, len, header.dataOffset);
         return false;
     }
     // Whatever lies behind the pixels is taken as padding of the rows.
@@ -104,27 +76,11 @@ bool SAL_bmpGetPicInfo(std::span<const u8> bmp, BmpPixels &pixels)
     LOG_INFO("PIC INFO : W %d, H %d, biBitCount %d, length %d,  validW %d, validH %d , "
              "widthAlign %d!!!",
              header.width, header.height, header.bitCount, dataSize, 0, 0, padding);
-    pixels.firstRow = bmp.data() + dataOffset;
+    pixels.firstRow = bmp.data() + header.dataOffset;
     pixels.width = static_cast<u32>(header.width);
     pixels.height = static_cast<u32>(header.height);
     pixels.rowSize = pixels.width * 3 + padding;
     return true;
-}
-
-void writeLuma(const u8 *bgr, u32 width, u8 *luma)
-{
-    for (u32 x = 0; x < width; x++, bgr += 3)
-        luma[x] = dsp::lumaOf({bgr[2], bgr[1], bgr[0]});
-}
-
-/** The chroma of every second pixel. */
-void writeChroma(const u8 *bgr, u32 width, u8 *pairs)
-{
-    for (u32 x = 0; x + 1 < width; x += 2, bgr += 6) {
-        Rgb pixel = {bgr[2], bgr[1], bgr[0]};
-        pairs[x] = dsp::uOf(pixel);
-        pairs[x + 1] = dsp::vOf(pixel);
-    }
 }
 
 u64 bmpSize(u32 width, u32 height, u32 bytesPerPixel)
@@ -171,12 +127,6 @@ u8 *copyNv12(const u8 *nv12, u32 width, u32 height)
     return copy;
 }
 
-dsp::Chroma nv12Chroma(const u8 *nv12, u32 width, u32 height)
-{
-    const u8 *pairs = nv12 + width * height;
-    return dsp::Chroma(pairs, pairs + 1, 2, width, height, width);
-}
-
 /** Rows of pixel data without a header are padded to words; row 0 is the picture's top. */
 const u8 *rowOf(const SAL_BMP_PIC &picture, i32 y)
 {
@@ -205,6 +155,13 @@ u8 directV(Rgb pixel)
 
 } // namespace
 
+dsp::BmpHeader dsp::readBmpHeader(std::span<const u8> bmp)
+{
+    BmpHeader header = {};
+    memcpy(&header, bmp.data(), std::min(bmp.size(), sizeof(header)));
+    return header;
+}
+
 i32 dsp::decodeBmp(std::span<const u8> bmp, std::span<u8> nv12, u32 *width, u32 *height)
 {
     BmpPixels pixels;
@@ -220,9 +177,8 @@ i32 dsp::decodeBmp(std::span<const u8> bmp, std::span<u8> nv12, u32 *width, u32 
     u8 *chroma = luma + w * h;
     for (u32 y = 0; y < h; y++) {
         const u8 *row = pixels.firstRow + (h - 1 - y) * pixels.rowSize;
-        writeLuma(row, w, luma + y * w);
-        if (y % 2 == 0 && y + 1 < h)
-            writeChroma(row, w, chroma + y / 2 * w);
+        const bool hasChroma = y % 2 == 0 && y + 1 < h;
+        convertBgrRow<3>(row, w, luma + y * w, hasChroma ? chroma + y / 2 * w : nullptr);
     }
     *width = w;
     *height = h;
@@ -256,9 +212,7 @@ i32 SAL_nv12Tobmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen)
     dsp::Cleanup release([&] { SAL_allocMemFree(line); });
 
     const u8 *source = moveToEnd(nv12, width, height, nv12 + size);
-    BmpHeader header = makeHeader(width, height, bytesPerPixel);
-    memcpy(nv12, &header, sizeof(header));
-    u8 *out = nv12 + sizeof(header);
+    u8 *out = writeHeader(nv12, width, height, bytesPerPixel);
     dsp::ChromaRow chroma = {nullptr, nullptr, 2, height < 2 ? 0 : width / 2};
     for (u32 y = height; y-- > 0; source += width, out += rowSize) {
         if (beginsPair(y, height)) {
@@ -301,10 +255,8 @@ i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, 
     }
     dsp::Cleanup release([&] { SAL_allocMemFree(source); });
 
-    BmpHeader header = makeHeader(outWidth, outHeight, bytesPerPixel);
-    memcpy(nv12, &header, sizeof(header));
-    dsp::Chroma chroma = nv12Chroma(source, width, height);
-    u8 *out = nv12 + sizeof(header);
+    const dsp::Chroma chroma(dsp::nv12Chroma(source + width * height, width), width, height);
+    u8 *out = writeHeader(nv12, outWidth, outHeight, bytesPerPixel);
     for (u32 j = 0; j < outHeight; j++) { // hosts read these pictures from the top
         const u32 y = j * pixelInter;
         const u8 *luma = source + y * width;
@@ -324,8 +276,8 @@ i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, 
 i32 SAL_32bitBmpGetInfo(const u8 *bmp, u32 len, SAL_BMP_INFO *pInfo)
 {
     constexpr i32 largestSide = 1920;
-    BmpHeader header = headerOf({bmp, len});
-    if (header.type != bmpType || len < sizeof(header)) {
+    BmpHeader header = dsp::readBmpHeader({bmp, len});
+    if (header.type != dsp::bmpType || len < sizeof(header)) {
         LOG_ERROR("bmp head type(%x) is err", header.type);
         return -1;
     }
@@ -350,7 +302,7 @@ i32 SAL_bmpTonv12(const SAL_BMP_PIC *pPic, u8 *nv12Out)
     for (i32 y = 0; y < height; y++) {
         const u8 *bgr = rowOf(*pPic, y);
         for (i32 x = 0; x < width; x++, bgr += 3) {
-            Rgb pixel = {bgr[2], bgr[1], bgr[0]};
+            Rgb pixel = dsp::bgrPixel(bgr);
             *luma++ = directLuma(pixel);
             if (x % 2 == 0 && y % 2 == 0 && x + 1 < width && y + 1 < height) {
                 u8 *pair = chroma + y / 2 * width + x;
@@ -368,7 +320,7 @@ i32 SAL_bmpToBGRY(const SAL_BMP_PIC *pPic, u32 width, u32 height, u8 *yOut, u8 *
     for (u32 y = 0; y < height; y++) {
         const u8 *bgr = rowOf(*pPic, static_cast<i32>(y));
         for (u32 x = 0; x < width; x++, bgr += 3) {
-            *yOut++ = directLuma({bgr[2], bgr[1], bgr[0]});
+            *yOut++ = directLuma(dsp::bgrPixel(bgr));
             *bOut++ = bgr[0];
             *gOut++ = bgr[1];
             *rOut++ = bgr[2];

@@ -2,6 +2,7 @@
 // then the interleaved chroma plane, both with a pitch of the picture's width.
 #pragma once
 
+#include <cstddef>
 #include <span>
 
 #include "dsp/types.h"
@@ -36,6 +37,33 @@ i32 SAL_bmpToBGRY(const SAL_BMP_PIC *pPic, u32 width, u32 height, u8 *yOut, u8 *
 }
 
 namespace dsp {
+
+constexpr u16 bmpType = 0x4D42; // "BM"
+
+/** The start of a file. */
+struct __attribute__((packed)) BmpHeader {
+    u16 type;
+    u32 fileSize;
+    u32 reserved;
+    u16 dataOffset; // of the pixels; the upper half of the field is ignored
+    u16 dataOffsetHigh;
+    u32 infoSize;
+    i32 width;
+    i32 height; // positive: the bottom row comes first
+    u16 planes;
+    u16 bitCount;
+    u32 compression;
+    u32 imageSize;
+    u32 xPixelsPerMetre;
+    u32 yPixelsPerMetre;
+    u32 coloursUsed;
+    u32 coloursImportant;
+};
+static_assert(sizeof(BmpHeader) == 54);
+static_assert(offsetof(BmpHeader, bitCount) == 28);
+
+/** The header, with zeros for what a short file lacks. */
+BmpHeader readBmpHeader(std::span<const u8> bmp);
 
 /** SAL_bmpPicDec with a limit: a picture that does not fit into `nv12` is refused. */
 i32 decodeBmp(std::span<const u8> bmp, std::span<u8> nv12, u32 *width, u32 *height);

@@ -1,5 +1,4 @@
-// The colour tables and the conversions between picture layouts. The picture decoder uses the
-// tables; the conversions serve all modules and the host.
+// Converts pixels and whole pictures between layouts. Offered to all modules and the host.
 #include "platform/colour.h"
 
 #include <algorithm>
@@ -11,64 +10,11 @@
 
 namespace {
 
-/** factor x (i - origin), rounded, with the factor in thousandths; halves below 0 go up. */
-constexpr ColourTable colourTable(i32 factor, i32 origin = 0)
-{
-    ColourTable table = {};
-    for (i32 i = 0; i < 256; i++)
-        table[i] = static_cast<i16>((factor * (i - origin) + 500) / 1000);
-    return table;
-}
-
-constexpr HsvTable hsvTable(i32 factor)
-{
-    HsvTable table = {};
-    for (i32 i = 1; i < 256; i++)
-        table[i] = (2 * factor + i) / (2 * i);
-    return table;
-}
-
-constexpr ColourTable yOfBlue()
-{
-    ColourTable table = colourTable(98);
-    table[250] = 24; // an exact half that the device's pictures have always had rounded down
-    return table;
-}
-
-} // namespace
-
-constinit const ColourTable Y_R = colourTable(257);
-constinit const ColourTable Y_G = colourTable(504);
-constinit const ColourTable Y_B = yOfBlue();
-constinit const ColourTable U_R = colourTable(148);
-constinit const ColourTable U_G = colourTable(291);
-constinit const ColourTable U_B = colourTable(439);
-constinit const ColourTable V_R = colourTable(439);
-constinit const ColourTable V_G = colourTable(368);
-constinit const ColourTable V_B = colourTable(71);
-constinit const ColourTable R_Y = colourTable(1164, 16);
-constinit const ColourTable R_V = colourTable(1596, 128);
-constinit const ColourTable G_V = colourTable(813, 128);
-constinit const ColourTable G_U = colourTable(392, 128);
-constinit const ColourTable B_U = colourTable(2017, 128);
-constinit const HsvTable div_table = hsvTable(255 * 4096);
-constinit const HsvTable hdiv_table180 = hsvTable(30 * 4096);
-
-namespace {
-
-using dsp::Chroma;
+using dsp::ChromaPlace;
+using dsp::nv12Chroma;
 using dsp::Rgb;
 
-/** Where the chroma pairs of a picture are written or copied from. */
-template <typename Byte>
-struct Pairs {
-    Byte *u;
-    Byte *v;
-    u32 step; // 2 when interleaved, 1 in planes
-    u32 pitch;
-};
-
-void copyPairs(Pairs<const u8> src, Pairs<u8> dst, u32 pairs, u32 rows)
+void copyPairs(ChromaPlace<const u8> src, ChromaPlace<u8> dst, u32 pairs, u32 rows)
 {
     for (; rows > 0; rows--) {
         for (u32 i = 0; i < pairs; i++) {
@@ -83,20 +29,14 @@ void copyPairs(Pairs<const u8> src, Pairs<u8> dst, u32 pairs, u32 rows)
 }
 
 template <typename Byte>
-Pairs<Byte> nv12Pairs(Byte *chroma, u32 pitch)
+ChromaPlace<Byte> nv21Chroma(Byte *pairs, u32 pitch)
 {
-    return {chroma, chroma + 1, 2, pitch};
-}
-
-template <typename Byte>
-Pairs<Byte> nv21Pairs(Byte *chroma, u32 pitch)
-{
-    return {chroma + 1, chroma, 2, pitch};
+    return {pairs + 1, pairs, 2, pitch};
 }
 
 /** Two planes, the second right behind the first. */
 template <typename Byte>
-Pairs<Byte> planarPairs(Byte *chroma, u32 width, u32 height)
+ChromaPlace<Byte> planarChroma(Byte *chroma, u32 width, u32 height)
 {
     return {chroma, chroma + (width / 2) * (height / 2), 1, width / 2};
 }
@@ -108,8 +48,9 @@ void copyRows(const u8 *src, u32 srcPitch, u8 *dst, u32 dstPitch, u32 width, u32
 }
 
 /** Blue, green, red and luma planes of a picture with luma pitch w. */
-void writeBgry(const u8 *luma, const Chroma &chroma, u32 w, u32 h, u8 *dst)
+void writeBgry(const u8 *luma, const ChromaPlace<const u8> &place, u32 w, u32 h, u8 *dst)
 {
+    const dsp::Chroma chroma(place, w, h);
     const u32 plane = w * h;
     for (u32 y = 0; y < h; y++) {
         u8 *out = dst + y * w;
@@ -124,7 +65,7 @@ void writeBgry(const u8 *luma, const Chroma &chroma, u32 w, u32 h, u8 *dst)
 }
 
 /** Luma of each pixel, and the mean chroma of each block of four. */
-void convertRgbPack(const u8 *src, u32 w, u32 h, u8 *luma, Pairs<u8> chroma)
+void convertRgbPack(const u8 *src, u32 w, u32 h, u8 *luma, const ChromaPlace<u8> &chroma)
 {
     auto pixelAt = [&](u32 x, u32 y) {
         const u8 *pixel = src + (y * w + x) * 3;
@@ -190,13 +131,13 @@ i32 VCA_cvt_YUV2HSV_pix(u8 y, u8 u, u8 v, u8 *pH, u8 *pS, u8 *pV)
 void SAL_NV21ToNV12(const u8 *src, u8 *dst, u32 w, u32 h)
 {
     memcpy(dst, src, w * h);
-    copyPairs(nv21Pairs(src + w * h, w), nv12Pairs(dst + w * h, w), w / 2, h / 2);
+    copyPairs(nv21Chroma(src + w * h, w), nv12Chroma(dst + w * h, w), w / 2, h / 2);
 }
 
 void SAL_I420ToNV21(const u8 *src, u8 *dst, u32 w, u32 h)
 {
     memcpy(dst, src, w * h);
-    copyPairs(planarPairs(src + w * h, w, h), nv21Pairs(dst + w * h, w), w / 2, h / 2);
+    copyPairs(planarChroma(src + w * h, w, h), nv21Chroma(dst + w * h, w), w / 2, h / 2);
 }
 
 void SAL_I420ToNV12(const u8 *src, u8 *dst, u32 w, u32 h)
@@ -206,7 +147,7 @@ void SAL_I420ToNV12(const u8 *src, u8 *dst, u32 w, u32 h)
         return;
     }
     memcpy(dst, src, w * h);
-    copyPairs(planarPairs(src + w * h, w, h), nv12Pairs(dst + w * h, w), w / 2, h / 2);
+    copyPairs(planarChroma(src + w * h, w, h), nv12Chroma(dst + w * h, w), w / 2, h / 2);
 }
 
 void SAL_I420ToAlignNV12(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride, u32 dstHeight)
@@ -216,8 +157,8 @@ void SAL_I420ToAlignNV12(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride, u32 d
     u32 width = std::min(w, stride);
     u32 pitch = dsp::alignUp(stride, 4);
     copyRows(src, w, dst, pitch, width, h);
-    copyPairs(planarPairs(src + w * h, w, h), nv12Pairs(dst + pitch * dstHeight, pitch), width / 2,
-              h / 2);
+    copyPairs(planarChroma(src + w * h, w, h), nv12Chroma(dst + pitch * dstHeight, pitch),
+              width / 2, h / 2);
 }
 
 void NV12ToAlignSAL_I420(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride)
@@ -226,7 +167,7 @@ void NV12ToAlignSAL_I420(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride)
         printf("w = %d, h = %d, stride = %d\n", w, h, stride);
     u32 width = std::min(w, stride);
     copyRows(src, w, dst, stride, width, h);
-    copyPairs(nv12Pairs(src + w * h, w), planarPairs(dst + stride * h, stride, h), width / 2,
+    copyPairs(nv12Chroma(src + w * h, w), planarChroma(dst + stride * h, stride, h), width / 2,
               h / 2);
 }
 
@@ -263,21 +204,19 @@ void SAL_BGR2YUV420(u8 *dst, u32 w, u32 h, const u8 *planes)
 void SAL_NV12ToBGRY(const u8 *src, u32 w, u32 h, u8 *dst)
 {
     if (src && dst)
-        writeBgry(src, Chroma(src + w * h, src + w * h + 1, 2, w, h, w), w, h, dst);
+        writeBgry(src, nv12Chroma(src + w * h, w), w, h, dst);
 }
 
 void SAL_NV21ToBGRY(const u8 *src, u32 w, u32 h, u8 *dst)
 {
     if (src && dst)
-        writeBgry(src, Chroma(src + w * h + 1, src + w * h, 2, w, h, w), w, h, dst);
+        writeBgry(src, nv21Chroma(src + w * h, w), w, h, dst);
 }
 
 void SAL_Y420ToBGRY(const u8 *src, u32 w, u32 h, u8 *dst)
 {
-    if (!src || !dst)
-        return;
-    const u8 *u = src + w * h;
-    writeBgry(src, Chroma(u, u + (w / 2) * (h / 2), 1, w, h, w / 2), w, h, dst);
+    if (src && dst)
+        writeBgry(src, planarChroma(src + w * h, w, h), w, h, dst);
 }
 
 void SAL_BGRYToNV21(const u8 *src, u32 w, u32 h, u8 *dst)
@@ -300,12 +239,12 @@ void SAL_BGRYToNV21(const u8 *src, u32 w, u32 h, u8 *dst)
 
 void SAL_RGBPackToNV12(const u8 *src, u32 w, u32 h, u8 *dst)
 {
-    convertRgbPack(src, w, h, dst, nv12Pairs(dst + w * h, w));
+    convertRgbPack(src, w, h, dst, nv12Chroma(dst + w * h, w));
 }
 
 void SAL_RGBPackToYUV420(const u8 *src, u32 w, u32 h, u8 *dst)
 {
-    convertRgbPack(src, w, h, dst, planarPairs(dst + w * h, w, h));
+    convertRgbPack(src, w, h, dst, planarChroma(dst + w * h, w, h));
 }
 
 i32 SAL_I420To16Align(u32 *pW, u32 *pH, const u8 *src, u8 *dst)
@@ -315,7 +254,8 @@ i32 SAL_I420To16Align(u32 *pW, u32 *pH, const u8 *src, u8 *dst)
     u32 w = dsp::alignDown(*pW, 16);
     u32 h = dsp::alignDown(*pH, 16);
     copyRows(src, *pW, dst, w, w, h);
-    copyPairs(planarPairs(src + *pW * *pH, *pW, *pH), planarPairs(dst + w * h, w, h), w / 2, h / 2);
+    copyPairs(planarChroma(src + *pW * *pH, *pW, *pH), planarChroma(dst + w * h, w, h), w / 2,
+              h / 2);
     *pW = w;
     *pH = h;
     return 0;

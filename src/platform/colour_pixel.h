@@ -6,7 +6,7 @@
 #include <array>
 
 #include "dsp/types.h"
-#include "platform/colour.h"
+#include "platform/colour_tables.h"
 
 namespace dsp {
 
@@ -75,13 +75,29 @@ struct ChromaRow {
     }
 };
 
+/** Where the chroma of a 4:2:0 picture lies. */
+template <typename Byte>
+struct ChromaPlace {
+    Byte *u;
+    Byte *v;
+    u32 step;  // bytes from one pair to the next: 2 interleaved, 1 in planes
+    u32 pitch; // bytes from row to row
+};
+
+/** Pairs of U and V behind each other, as NV12 has them. */
+template <typename Byte>
+ChromaPlace<Byte> nv12Chroma(Byte *pairs, u32 pitch)
+{
+    return {pairs, pairs + 1, 2, pitch};
+}
+
 /** The chroma of a 4:2:0 picture: each row serves two luma rows, the last one also an odd rest. */
 class Chroma {
 public:
-    /** `step` is 2 for interleaved pairs, 1 for planes. */
-    Chroma(const u8 *u, const u8 *v, u32 step, u32 width, u32 height, u32 pitch)
-        : first_{u, v, step, height < 2 ? 0 : width / 2}, lastRow_(height < 2 ? 0 : height / 2 - 1),
-          pitch_(pitch)
+    template <typename Byte>
+    Chroma(const ChromaPlace<Byte> &place, u32 width, u32 height)
+        : first_{place.u, place.v, place.step, height < 2 ? 0 : width / 2},
+          lastRow_(height < 2 ? 0 : height / 2 - 1), pitch_(place.pitch)
     {
     }
 
@@ -132,6 +148,28 @@ inline u8 uOf(Rgb pixel)
 inline u8 vOf(Rgb pixel)
 {
     return static_cast<u8>(V_R[pixel.red] + 128 - V_G[pixel.green] - V_B[pixel.blue]);
+}
+
+/** A pixel stored as blue, green, red; a single byte is a grey level. */
+template <u32 PixelBytes = 3>
+Rgb bgrPixel(const u8 *pixel)
+{
+    return {pixel[2 % PixelBytes], pixel[1 % PixelBytes], pixel[0]};
+}
+
+/** One row of luma and, unless `pairs` is null, the chroma of every second pixel. */
+template <u32 PixelBytes>
+void convertBgrRow(const u8 *row, u32 width, u8 *luma, u8 *pairs)
+{
+    for (u32 x = 0; x < width; x++)
+        luma[x] = lumaOf(bgrPixel<PixelBytes>(row + x * PixelBytes));
+    if (!pairs)
+        return;
+    for (u32 x = 0; x + 1 < width; x += 2) {
+        Rgb pixel = bgrPixel<PixelBytes>(row + x * PixelBytes);
+        pairs[x] = uOf(pixel);
+        pairs[x + 1] = vOf(pixel);
+    }
 }
 
 } // namespace dsp

@@ -51,7 +51,7 @@ void convertYuv444(const u8 *y, const u8 *u, const u8 *v, const Planes &out, u32
 template <typename Put>
 void convertI420(const u8 *y, const u8 *u, const u8 *v, const Planes &out, u32 w, u32 h, Put put)
 {
-    const Chroma chroma(u, v, 1, w, h, w / 2);
+    const Chroma chroma(dsp::ChromaPlace{u, v, 1, w / 2}, w, h);
     convert(y, out, w, h, put,
             [&](u32 row) { return [pairs = chroma.row(row)](u32 x) { return pairs.at(x); }; });
 }
@@ -63,7 +63,7 @@ void convertI420(const u8 *y, const u8 *u, const u8 *v, const Planes &out, u32 w
 template <typename Put>
 void convertSemiPlanar(const u8 *y, const u8 *uv, const Planes &out, u32 w, u32 h, Put put)
 {
-    const Chroma chroma(uv, uv + 1, 2, w, h, w);
+    const Chroma chroma(dsp::nv12Chroma(uv, w), w, h);
     convert(y, out, w, h, put, [&](u32 row) {
         ChromaRow pairs = chroma.row(row);
         ChromaPair last = row / 2 + 1 < h / 2 ? chroma.row(row + 2).at(0) : pairs.at(w);
@@ -133,8 +133,7 @@ void VCA_cvt_YUV420MV2HSV_img(const u8 *y, const u8 *uv, u8 *hOut, u8 *sOut, u8 
 
 void VCA_cvt_YUV4202ARGB_img(const u8 *nv12, u8 *out, u32 w, u32 h)
 {
-    const u8 *pairs = nv12 + w * h;
-    const Chroma chroma(pairs, pairs + 1, 2, w, h, w);
+    const Chroma chroma(dsp::nv12Chroma(nv12 + w * h, w), w, h);
     for (u32 y = 0; y < h; y++) {
         dsp::convertRow(nv12 + y * w, chroma.row(y), w, [&](dsp::Rgb pixel) {
             out[0] = pixel.red;

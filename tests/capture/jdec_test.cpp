@@ -257,6 +257,8 @@ TEST(PictureDecoder, RefusesHeadersThatAreCutOrOverflow)
         {"BMP without its last pixel", {bmp.begin(), bmp.end() - 1}, JDEC_PIC_RAW},
         {"BMP from top to bottom", patched(bmp, 22, {0xE8, 0xFF, 0xFF, 0xFF}), JDEC_PIC_RAW},
         {"BMP of 2^31 bytes and more", patched(bmp, 18, {0, 0, 0, 0x40, 4}), JDEC_PIC_RAW},
+        {"BMP of 2^72 bytes", patched(bmp, 18, {0, 0, 0, 0x40, 0, 0, 0, 0x40, 1, 0, 0, 0x80}),
+         JDEC_PIC_RAW},
         {"BMP of 16 bits", patched(bmp, 28, {16}), JDEC_PIC_BMP},
         {"JPEG of 65535 x 65535", patched(jpeg, sides, {0xFF, 0xFF, 0xFF, 0xFF}), JDEC_PIC_JPEG},
     };

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "platform/colour.h"
+#include "platform/colour_tables.h"
 
 namespace {
 

@@ -7,6 +7,8 @@
 #include <random>
 #include <vector>
 
+#include "platform/colour_tables.h"
+
 namespace {
 
 using Bytes = std::vector<u8>;
