@@ -13,9 +13,9 @@ namespace {
 
 /** One kind of unit. The ids of its records lie a step apart and begin at the unit's base. */
 struct Unit {
-    const char *name;
-    const char *deviceName;
-    const char *noneFree;
+    const char *name;       // in lines about a request without record
+    const char *deviceName; // in lines about a device
+    const char *noneFree;   // the line when all are taken
     u32 base;
     u32 step; // of devices and inputs
     u32 outputStep;

@@ -177,7 +177,8 @@ i32 Sys_drvDelete()
 
 i32 SysHal_drvInit()
 {
-    resourceInit();
+    if (!g_stDspStatus.hdalInited) // else units are running on the ids that were handed out
+        resourceInit();
     if (i32 result = hd_common_init(0)) {
         LOG_ERROR("hd_common_init failed! ret %d", result);
         return result;

@@ -7,6 +7,7 @@
 
 #include "board/control.h"
 #include "board/memory.h"
+#include "system/resource.h"
 #include "tests/support/library.h"
 
 namespace {
@@ -115,6 +116,17 @@ TEST(SocStart, PlansPoolsForEachBoard)
                  {0, face, 2}});
     expectPools(127, 1, {empty, {0, panel, 6}, {0, small, 2}});
     expectPools(132, 2, {});
+}
+
+TEST(SocStart, ASecondStartLeavesTheRunningUnitsTheirIds)
+{
+    loadLibrary();
+    RESOURCE_PRM first = {}, second = {};
+    EXPECT_EQ(Sys_tskCreate(108), 0);
+    EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &first), 0);
+    Sys_tskCreate(108);
+    EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &second), 0);
+    EXPECT_NE(first.val1, second.val1);
 }
 
 TEST(SocStart, StopsAtTheFirstFailure)
