@@ -30,6 +30,14 @@ u32 number(const char *word, int base = 10)
     return strtoul(word, nullptr, base);
 }
 
+/** Logs a request that was refused, in the name of the shell's way in. */
+void reportRefusal(i32 result, const char *text)
+{
+    constexpr dsp::LogCaller shell = {"Capt_drvProcProcess"};
+    if (result != 0)
+        LOG_AS(shell, LOG_LEVEL_ERROR, "%s", text);
+}
+
 void showStatus(const Words &)
 {
     Capt_drvStatusInfo();
@@ -38,51 +46,41 @@ void showStatus(const Words &)
 void getIsp(const Words &words)
 {
     u32 chan = number(words[1]), key = number(words[2]), value = 0;
-    if (Capt_drvIspGetPrm(chan, key, &value) != 0)
-        LOG_ERROR("Capt_drvIspGetPrm FAIL!");
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "getisp chan %d key %d --> value %d\n", chan,
-                 key, value);
+    reportRefusal(Capt_drvIspGetPrm(chan, key, &value), "Capt_drvIspGetPrm FAIL!");
+    LOG_TABLE("getisp chan %d key %d --> value %d\n", chan, key, value);
 }
 
 void setIsp(const Words &words)
 {
     u32 chan = number(words[1]), key = number(words[2]), value = number(words[3]);
-    if (Capt_drvIspSetPrm(chan, key, value) != 0)
-        LOG_ERROR("Capt_drvIspSetPrm FAIL!");
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "setisp chan %d key %d --> value %d\n", chan,
-                 key, value);
+    reportRefusal(Capt_drvIspSetPrm(chan, key, value), "Capt_drvIspSetPrm FAIL!");
+    LOG_TABLE("setisp chan %d key %d --> value %d\n", chan, key, value);
 }
 
 void getReg(const Words &words)
 {
     u32 chan = number(words[1]), address = number(words[2], 16), count = number(words[3]);
-    if (VI_ISIF_GetReg(chan, address, count) != 0)
-        LOG_ERROR("Capt_drvIspGetReg FAIL!");
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "getreg chan %d addr %#x num %d\n", chan,
-                 address, count);
+    reportRefusal(VI_ISIF_GetReg(chan, address, count), "Capt_drvIspGetReg FAIL!");
+    LOG_TABLE("getreg chan %d addr %#x num %d\n", chan, address, count);
 }
 
 void setReg(const Words &words)
 {
     u32 chan = number(words[1]), address = number(words[2], 16), value = number(words[3], 16);
-    if (VI_ISIF_SetReg(chan, address, value) != 0)
-        LOG_ERROR("Capt_drvIspSetReg FAIL!");
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "setreg chan %d addr %#x --> value %#x\n", chan,
-                 address, value);
+    reportRefusal(VI_ISIF_SetReg(chan, address, value), "Capt_drvIspSetReg FAIL!");
+    LOG_TABLE("setreg chan %d addr %#x --> value %#x\n", chan, address, value);
 }
 
 void setWdr(const Words &words)
 {
     u32 chan = number(words[1]), isOpen = number(words[2]);
-    if (Capt_drvSetVideoWdr(chan, isOpen) != 0)
-        LOG_ERROR("Capt_drvSetVideoWdr FAIL!");
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "ispwdr chan %d --> isOpen %d\n", chan, isOpen);
+    reportRefusal(Capt_drvSetVideoWdr(chan, isOpen), "Capt_drvSetVideoWdr FAIL!");
+    LOG_TABLE("ispwdr chan %d --> isOpen %d\n", chan, isOpen);
 }
 
 void dumpRaw(const Words &words)
 {
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "dumpraw chan %d yuv save at path %s\n",
-                 number(words[1]), words[2]);
+    LOG_TABLE("dumpraw chan %d yuv save at path %s\n", number(words[1]), words[2]);
 }
 
 void setIcr(const Words &words)
@@ -107,10 +105,10 @@ void showLowPower(const Words &)
 
 void runUsbCamera(const Words &words)
 {
-    if (strcmp(words[1], "start") == 0 && usbCapt_drvFrameStart() != 0)
-        LOG_ERROR("usbCapt_drvFrameStart fail!");
-    else if (strcmp(words[1], "stop") == 0 && usbCapt_drvFrameStop() != 0)
-        LOG_ERROR("usbCapt_drvFrameStop fail!");
+    if (strcmp(words[1], "start") == 0)
+        reportRefusal(usbCapt_drvFrameStart(), "usbCapt_drvFrameStart fail!");
+    else if (strcmp(words[1], "stop") == 0)
+        reportRefusal(usbCapt_drvFrameStop(), "usbCapt_drvFrameStop fail!");
 }
 
 void runSensor(const Words &words)
@@ -175,8 +173,7 @@ i32 Capt_drvProcProcess(char *text)
 void Capt_drvHelpInfo()
 {
     for (const Command &command : commands)
-        SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "dspinfo cap:%-28s:    %s", command.keyword,
-                     command.help);
+        LOG_TABLE("dspinfo cap:%-28s:    %s", command.keyword, command.help);
 }
 
 i32 Capt_drvStatusInfo()

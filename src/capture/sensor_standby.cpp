@@ -7,36 +7,37 @@
 
 namespace {
 
-/** A request that was made, and the SoC's answer. */
-struct Request {
-    const char *name;
+/** The SoC's answer to a request, and how the log calls a refusal. */
+struct Answer {
     i32 status;
+    const char *refusal; // with the status
 };
 
-Request writeRegister(u32 chan, u32 address, u32 value)
+Answer writeRegister(u32 chan, u32 address, u32 value)
 {
-    return {"ISPT_ITEM_SENSOR_REG", dsp::writeSensorReg(chan, address, value)};
+    return {dsp::writeSensorReg(chan, address, value), "ISPT_ITEM_SENSOR_REG err with %d"};
 }
 
 /** The tuning library rests while the sensor sleeps. */
-Request setSleep(u32 chan, bool isAsleep)
+Answer setSleep(u32 chan, bool isAsleep)
 {
     if (isAsleep) {
         VI_ISP_Disable(chan);
-        return {"ISPT_ITEM_SENSOR_SLEEP", vendor_isp_set_common(ISPT_ITEM_SENSOR_SLEEP, &chan)};
+        return {vendor_isp_set_common(ISPT_ITEM_SENSOR_SLEEP, &chan),
+                "ISPT_ITEM_SENSOR_SLEEP err with %d"};
     }
     i32 status = vendor_isp_set_common(ISPT_ITEM_SENSOR_WAKEUP, &chan);
     if (status == 0)
         VI_ISP_Enable(chan);
-    return {"ISPT_ITEM_SENSOR_WAKEUP", status};
+    return {status, "ISPT_ITEM_SENSOR_WAKEUP err with %d"};
 }
 
 /** Logs the outcome under the name that the sensor has in the log. */
-i32 report(const char *sensor, u32 chan, u32 standby, Request request, dsp::LogCaller caller = {})
+i32 report(const char *sensor, u32 chan, u32 standby, Answer answer, dsp::LogCaller caller = {})
 {
     const dsp::LogSource logSource = {"DSP", sensor};
-    if (request.status != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s err with %d", request.name, request.status);
+    if (answer.status != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, answer.refusal, answer.status);
         return -1;
     }
     LOG_AS(caller, LOG_LEVEL_INFO, "sensor %d standby %d", chan, standby);
@@ -48,15 +49,15 @@ i32 report(const char *sensor, u32 chan, u32 standby, Request request, dsp::LogC
 i32 VI_IMX307_SetStandby(u32 chan, u32 standby)
 {
     constexpr u32 standbyRegister = 0x3000;
-    Request request = writeRegister(chan, standbyRegister, standby == 1 ? 1 : 0);
-    return report("vi_imx307", chan, standby, request);
+    Answer answer = writeRegister(chan, standbyRegister, standby == 1 ? 1 : 0);
+    return report("vi_imx307", chan, standby, answer);
 }
 
 i32 VI_OS02K10_SetStandby(u32 chan, u32 standby)
 {
     constexpr u32 streamingRegister = 0x0100;
-    Request request = writeRegister(chan, streamingRegister, standby == 1 ? 0 : 1);
-    return report("vi_os02k10", chan, standby, request);
+    Answer answer = writeRegister(chan, streamingRegister, standby == 1 ? 0 : 1);
+    return report("vi_os02k10", chan, standby, answer);
 }
 
 i32 VI_OS02D10_SetStandby(u32 chan, u32 standby)

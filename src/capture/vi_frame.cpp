@@ -51,12 +51,12 @@ bool isUnsupported(u32 chan, dsp::LogCaller caller = {})
     return isRefused(chan, VI_COMMON_GetChanMaxNum(), caller);
 }
 
-/** 0 or -1 for a step's result; a failure is logged in the caller's name. */
-i32 report(u32 chan, const char *step, i32 result, dsp::LogCaller caller = {})
+/** 0 or -1 for a step's result; a failure is logged in the caller's name, with the channel. */
+i32 report(u32 chan, i32 result, const char *failure, dsp::LogCaller caller = {})
 {
     if (result == 0)
         return 0;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d %s failed", chan, step);
+    LOG_AS(caller, LOG_LEVEL_ERROR, failure, chan);
     return -1;
 }
 
@@ -92,16 +92,14 @@ i32 VI_FRAME_Create(u32 chan, const VI_CHN_ATTR *attr)
     VI_CHN_ATTR &own = g_stViFrameCtrl.chn[chan].attr;
     own = *attr;
     own.chan = chan;
-    if (VI_ISIF_Create(chan, &own) != 0) {
-        LOG_ERROR("chan %d VI_ISIF_Create Failed !!!", chan);
-        return -1;
-    }
-    return 0;
+    return report(chan, VI_ISIF_Create(chan, &own), "chan %d VI_ISIF_Create Failed !!!");
 }
 
 i32 VI_FRAME_Delete(u32 chan)
 {
-    return isUnsupported(chan) ? -1 : report(chan, "VI_ISIF_Delete", VI_ISIF_Delete(chan));
+    if (isUnsupported(chan))
+        return -1;
+    return report(chan, VI_ISIF_Delete(chan), "chan %d VI_ISIF_Delete failed");
 }
 
 i32 VI_FRAME_Start(u32 chan)
@@ -111,7 +109,7 @@ i32 VI_FRAME_Start(u32 chan)
     i32 result = VI_ISIF_Start(chan);
     if (result == 0)
         result = VI_ISIF_ReSetSensorReg(chan);
-    if (report(chan, "VI_ISIF_Start", result) != 0)
+    if (report(chan, result, "chan %d VI_ISIF_Start failed") != 0)
         return -1;
     g_stViFrameCtrl.chn[chan].hasStarted = 1;
     LOG_INFO("VI Start Chn %d !!!", chan);
@@ -131,7 +129,7 @@ i32 VI_FRAME_Stop(u32 chan)
 {
     if (isUnsupported(chan))
         return -1;
-    if (report(chan, "VI_ISIF_Stop", VI_ISIF_Stop(chan)) != 0)
+    if (report(chan, VI_ISIF_Stop(chan), "chan %d VI_ISIF_Stop failed") != 0)
         return -1;
     LOG_INFO("VI Stop Chn %d !!!", chan);
     return 0;
@@ -141,7 +139,7 @@ i32 VI_FRAME_StartSensor(u32 chan)
 {
     if (isUnsupported(chan))
         return -1;
-    if (report(chan, "VI_ISIF_StartSensor", VI_ISIF_StartSensor(chan)) != 0)
+    if (report(chan, VI_ISIF_StartSensor(chan), "chan %d VI_ISIF_StartSensor failed") != 0)
         return -1;
     if (hasPrivateIsp(chan))
         VI_ISP_SetAe(chan, 1);
@@ -156,7 +154,7 @@ i32 VI_FRAME_StopSensor(u32 chan)
         return -1;
     if (hasPrivateIsp(chan))
         VI_ISP_SetAe(chan, 0);
-    if (report(chan, "VI_ISIF_StopSensor", VI_ISIF_StopSensor(chan)) != 0)
+    if (report(chan, VI_ISIF_StopSensor(chan), "chan %d VI_ISIF_StopSensor failed") != 0)
         return -1;
     LOG_WARN("stop sensor %d", chan);
     return 0;
@@ -166,7 +164,7 @@ i32 VI_FRAME_SensorRestart(u32 chan)
 {
     if (isUnsupported(chan))
         return -1;
-    return report(chan, "VI_ISIF_SensorRestart", VI_ISIF_SensorRestart(chan));
+    return report(chan, VI_ISIF_SensorRestart(chan), "chan %d VI_ISIF_SensorRestart failed");
 }
 
 i32 VI_FRAME_IsSensorNoSignal(u32 chan)
@@ -242,7 +240,8 @@ i32 VI_FRAME_GetFrame(u32 chan, SAL_FRAME_BUF *frame)
         LOG_ERROR("pstSalFrameBuffer null !!!");
         return -1;
     }
-    return report(chan, "VI_ISIF_GetFrame", VI_ISIF_GetFrame(chan, frame->pVideoFrame));
+    return report(chan, VI_ISIF_GetFrame(chan, frame->pVideoFrame),
+                  "chan %d VI_ISIF_GetFrame failed");
 }
 
 i32 VI_FRAME_PutFrame(u32 chan, SAL_FRAME_BUF *frame)
@@ -253,14 +252,15 @@ i32 VI_FRAME_PutFrame(u32 chan, SAL_FRAME_BUF *frame)
         LOG_ERROR("pstSalFrameBuffer null !!!");
         return -1;
     }
-    return report(chan, "VI_ISIF_PutFrame", VI_ISIF_PutFrame(chan, frame->pVideoFrame));
+    return report(chan, VI_ISIF_PutFrame(chan, frame->pVideoFrame),
+                  "chan %d VI_ISIF_PutFrame failed");
 }
 
 i32 VI_FRAME_SetPullOut(u32 chan, u32 depth)
 {
     if (isUnsupported(chan))
         return -1;
-    return report(chan, "VI_ISIF_SetDepth", VI_ISIF_SetDepth(chan, depth));
+    return report(chan, VI_ISIF_SetDepth(chan, depth), "chan %d VI_ISIF_SetDepth failed");
 }
 
 i32 VI_FRAME_SetWDRMod(u32 chan, u32 mode)
@@ -295,11 +295,7 @@ i32 VI_FRAME_GetIspPrm(u32 chan, u32 key, u32 *value)
         result = VI_ISP_PrivateGetPrm(chan, key, value);
     else if (kind == VI_ISP_PLATFORM)
         result = VI_ISP_PlatformGetPrm(chan, key, value);
-    if (result != 0) {
-        LOG_ERROR("chan %d VI_FRAME_GetIspPrm err", chan);
-        return -1;
-    }
-    return 0;
+    return report(chan, result, "chan %d VI_FRAME_GetIspPrm err");
 }
 
 i32 VI_FRAME_SetIspPrm(u32 chan, u32 key, u32 value)
@@ -314,11 +310,7 @@ i32 VI_FRAME_SetIspPrm(u32 chan, u32 key, u32 value)
         result = VI_ISP_PrivateSetPrm(chan, key, value);
     else if (kind == VI_ISP_PLATFORM)
         result = VI_ISP_PlatformSetPrm(chan, key, value);
-    if (result != 0) {
-        LOG_ERROR("chan %d VI_FRAME_SetIspPrm err", chan);
-        return -1;
-    }
-    return 0;
+    return report(chan, result, "chan %d VI_FRAME_SetIspPrm err");
 }
 
 i32 VI_FRAME_SetLightLevel(u32 chan, u32 level)

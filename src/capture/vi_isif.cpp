@@ -56,17 +56,120 @@ u32 captureFunction(u32 chan, bool isShdr)
     return function | (isShdr ? SOC_CAPTURE_SHDR : 0);
 }
 
+// --- Creation, logged in its name --------------------------------------------------------------
+
+/** Asks for the ids of the next capture device. */
+i32 takeDevice(VI_ISIF_CHN_INFO &info)
+{
+    RESOURCE_PRM device = {};
+    if (i32 status = resourceGet(RESOURCE_CAPTURE_DEVICE, &device))
+        return status;
+    RESOURCE_PRM input = {.val1 = 0, .val2 = 0, .dev = device.val1};
+    RESOURCE_PRM output = input;
+    if (i32 status = resourceGet(RESOURCE_CAPTURE_INPUT, &input))
+        return status;
+    if (i32 status = resourceGet(RESOURCE_CAPTURE_OUTPUT, &output))
+        return status;
+    info.controlId = device.dev;
+    info.inputId = input.val1;
+    info.outputId = output.val1;
+    return 0;
+}
+
+/** Says which sensor the channel has and how it is wired. */
+i32 openControlPath(u32 chan, const VI_CHN_ATTR &attr, dsp::LogCaller caller = {})
+{
+    VI_ISIF_CHN_INFO &info = g_stViIsifCtrl.chn[chan];
+    bool isShdr = attr.wdrMode == VI_WDR_SHDR;
+    SOC_CAPTURE_DRIVER driver;
+    if (!dsp::describeSensor(chan, &driver, caller))
+        return -1;
+    if (isShdr)
+        driver.shdrMap = chan == 0 ? bothExposuresAtCreation : bothExposuresOfSecond;
+
+    i32 status = hd_videocap_open(0, info.controlId, &info.controlPath);
+    if (status != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "videocap open failed %x,%d", info.controlId, status);
+        return status;
+    }
+    status = hd_videocap_set(info.controlPath, HD_VIDEOCAP_PARAM_DRV_CONFIG, &driver);
+    if (status == 0) {
+        SOC_CAPTURE_CTRL control = {captureFunction(chan, isShdr), 0};
+        status = hd_videocap_set(info.controlPath, HD_VIDEOCAP_PARAM_CTRL, &control);
+    }
+    if (status != 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_set open failed %x vcapctrl 0x%x", status,
+               info.controlPath);
+    return status;
+}
+
+/** Says what the pictures are like; a sensor gives only its largest ones. */
+i32 openCapturePath(u32 chan, const VI_CHN_ATTR &attr, dsp::LogCaller caller = {})
+{
+    VI_ISIF_CHN_INFO &info = g_stViIsifCtrl.chn[chan];
+    bool isShdr = attr.wdrMode == VI_WDR_SHDR;
+    i32 status = hd_videocap_open(info.inputId, info.outputId, &info.capturePath);
+    if (status != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "vcap path open failed status %d vcapctrl path:0x%x",
+               status, info.controlPath);
+        return status;
+    }
+    SOC_CAPTURE_LIMITS limits = {};
+    status = hd_videocap_get(info.controlPath, SOC_CAPTURE_LIMITS_PARAM, &limits);
+    if (status != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_get failed status %d vcapctrl path:0x%x",
+               status, info.controlPath);
+        return status;
+    }
+    LOG_AS(caller, LOG_LEVEL_INFO, "get cap syscaps wxh %dx%d", limits.width, limits.height);
+    if (attr.width != limits.width || attr.height != limits.height) {
+        LOG_AS(caller, LOG_LEVEL_ERROR,
+               "set max width or max height err,max_dim.w:%d max_dim.h:%d,pstChnAttr->width:%d,"
+               "pstChnAttr->height:%d",
+               limits.width, limits.height, attr.width, attr.height);
+        return -1;
+    }
+    LOG_AS(caller, LOG_LEVEL_WARN, "set chan %d w %d h %d fps %d", chan, attr.width, attr.height,
+           attr.fps);
+
+    SOC_CAPTURE_IN in = {.sensorMode = 0xFFFFFFFF,
+                         .frameRateDivisor = 1,
+                         .frameRate = u16(attr.fps),
+                         .width = limits.width,
+                         .height = limits.height,
+                         .pixelFormat = SOC_FORMAT_RAW,
+                         .exposures = isShdr ? 2U : 1U};
+    status = hd_videocap_set(info.capturePath, HD_VIDEOCAP_PARAM_IN, &in);
+    LOG_AS(caller, LOG_LEVEL_INFO, "set_cap_param MODE=%d vcappath %x", status, info.capturePath);
+    if (status != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_set HD_VIDEOCAP_PARAM_IN status %d ", status);
+        return status;
+    }
+    SOC_CAPTURE_EXTRA extra = {};
+    status = hd_videocap_set(info.capturePath, SOC_CAPTURE_EXTRA_PARAM, &extra);
+    if (status == 0) {
+        SOC_CAPTURE_OUT out = {};
+        out.pixelFormat = isShdr ? SOC_FORMAT_RAW_SHDR : SOC_FORMAT_RAW;
+        status = hd_videocap_set(info.capturePath, HD_VIDEOCAP_PARAM_OUT, &out);
+    }
+    if (status != 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_set HD_VIDEOCAP_PARAM_OUT status %d ", status);
+    return status;
+}
+
+// --- Standby and restart -----------------------------------------------------------------------
+
 struct SensorStandby {
     u32 sensor;
     i32 (*setStandby)(u32 chan, u32 standby);
-    const char *name;
+    const char *failure; // with the channel
 };
 
 constexpr SensorStandby standbys[] = {
-    {VI_SENSOR_OS02K10, VI_OS02K10_SetStandby, "VI_OS02K10_SetStandby"},
-    {VI_SENSOR_IMX307, VI_IMX307_SetStandby, "VI_IMX307_SetStandby"},
-    {VI_SENSOR_OS02D10, VI_OS02D10_SetStandby, "VI_OS02D10_SetStandby"},
-    {VI_SENSOR_OS02H10, VI_OS02H10_SetStandby, "VI_OS02H10_SetStandby"},
+    {VI_SENSOR_OS02K10, VI_OS02K10_SetStandby, "chan %d VI_OS02K10_SetStandby failed"},
+    {VI_SENSOR_IMX307, VI_IMX307_SetStandby, "chan %d VI_IMX307_SetStandby failed"},
+    {VI_SENSOR_OS02D10, VI_OS02D10_SetStandby, "chan %d VI_OS02D10_SetStandby failed"},
+    {VI_SENSOR_OS02H10, VI_OS02H10_SetStandby, "chan %d VI_OS02H10_SetStandby failed"},
 };
 
 /** Sends the channel's sensor to standby or wakes it; sensors without standby run on. */
@@ -75,7 +178,7 @@ i32 setStandby(u32 chan, bool isStandby, dsp::LogCaller caller = {})
     auto sensor =
         std::ranges::find(standbys, dsp::viAbility(chan, VI_SENSOR_ID), &SensorStandby::sensor);
     if (sensor != std::end(standbys) && sensor->setStandby(chan, isStandby) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d %s failed", chan, sensor->name);
+        LOG_AS(caller, LOG_LEVEL_ERROR, sensor->failure, chan);
         return -1;
     }
     g_stViIsifCtrl.chn[chan].started = !isStandby;
@@ -88,17 +191,17 @@ i32 renewExposureLimits(u32 chan, const VI_ISP_CHN_INFO &isp, dsp::LogCaller cal
     struct Step {
         u32 key;
         u32 value;
-        const char *name;
+        const char *notice;
         u32 pause; // milliseconds
     };
     const Step steps[] = {
-        {ISP_AE_SHUT_SLOWEST_I, 20000, "ISP_AE_SHUT_SLOWEST_I", 100},
-        {ISP_AE_SHUT_SLOWEST_I, isp.longestExposure, "ISP_AE_SHUT_SLOWEST_I", 0},
-        {ISP_AE_SHUT_FASTEST_I, 10, "ISP_AE_SHUT_FASTEST_I", 0},
-        {ISP_AE_GAIN_MAX_LEVEL_I, isp.gainLimit, "ISP_AE_GAIN_MAX_LEVEL_I", 0},
+        {ISP_AE_SHUT_SLOWEST_I, 20000, "ISP_AE_SHUT_SLOWEST_I set Value = %d ", 100},
+        {ISP_AE_SHUT_SLOWEST_I, isp.longestExposure, "ISP_AE_SHUT_SLOWEST_I set Value = %d ", 0},
+        {ISP_AE_SHUT_FASTEST_I, 10, "ISP_AE_SHUT_FASTEST_I set Value = %d ", 0},
+        {ISP_AE_GAIN_MAX_LEVEL_I, isp.gainLimit, "ISP_AE_GAIN_MAX_LEVEL_I set Value = %d ", 0},
     };
     for (const Step &step : steps) {
-        LOG_AS(caller, LOG_LEVEL_INFO, "%s set Value = %d ", step.name, step.value);
+        LOG_AS(caller, LOG_LEVEL_INFO, step.notice, step.value);
         if (i32 status = dsp::setIspKey(chan, step.key, step.value)) {
             LOG_AS(caller, LOG_LEVEL_ERROR, "ISP_Create failed status %x", status);
             return -1;
@@ -158,90 +261,17 @@ i32 VI_ISIF_Create(u32 chan, const VI_CHN_ATTR *attr)
         return -1;
     }
     VI_ISIF_CHN_INFO &info = g_stViIsifCtrl.chn[chan];
-    bool isShdr = attr->wdrMode == VI_WDR_SHDR;
-
-    RESOURCE_PRM device = {};
-    i32 status = resourceGet(RESOURCE_CAPTURE_DEVICE, &device);
-    RESOURCE_PRM input = {.val1 = 0, .val2 = 0, .dev = device.val1};
-    RESOURCE_PRM output = input;
-    if (status == 0)
-        status = resourceGet(RESOURCE_CAPTURE_INPUT, &input);
-    if (status == 0)
-        status = resourceGet(RESOURCE_CAPTURE_OUTPUT, &output);
+    i32 status = takeDevice(info);
     if (status != 0) {
         LOG_ERROR("get resource failed, ret %d", status);
         return status;
     }
-    info.controlId = device.dev;
-    info.inputId = input.val1;
-    info.outputId = output.val1;
     LOG_INFO("chan %d vcap out %#x | %#x fps %d", chan, info.outputId, 0x20000001, attr->fps);
-
-    SOC_CAPTURE_DRIVER driver;
-    if (!dsp::describeSensor(chan, &driver))
-        return -1;
-    if (isShdr)
-        driver.shdrMap = chan == 0 ? bothExposuresAtCreation : bothExposuresOfSecond;
-
-    status = hd_videocap_open(0, info.controlId, &info.controlPath);
-    if (status != 0) {
-        LOG_ERROR("videocap open failed %x,%d", info.controlId, status);
+    status = openControlPath(chan, *attr);
+    if (status == 0)
+        status = openCapturePath(chan, *attr);
+    if (status != 0)
         return status;
-    }
-    status = hd_videocap_set(info.controlPath, HD_VIDEOCAP_PARAM_DRV_CONFIG, &driver);
-    if (status == 0) {
-        SOC_CAPTURE_CTRL control = {captureFunction(chan, isShdr), 0};
-        status = hd_videocap_set(info.controlPath, HD_VIDEOCAP_PARAM_CTRL, &control);
-    }
-    if (status != 0) {
-        LOG_ERROR("hd_videocap_set open failed %x vcapctrl 0x%x", status, info.controlPath);
-        return status;
-    }
-
-    status = hd_videocap_open(info.inputId, info.outputId, &info.capturePath);
-    if (status != 0) {
-        LOG_ERROR("vcap path open failed status %d vcapctrl path:0x%x", status, info.controlPath);
-        return status;
-    }
-    SOC_CAPTURE_LIMITS limits = {};
-    status = hd_videocap_get(info.controlPath, SOC_CAPTURE_LIMITS_PARAM, &limits);
-    if (status != 0) {
-        LOG_ERROR("hd_videocap_get failed status %d vcapctrl path:0x%x", status, info.controlPath);
-        return status;
-    }
-    LOG_INFO("get cap syscaps wxh %dx%d", limits.width, limits.height);
-    if (attr->width != limits.width || attr->height != limits.height) {
-        LOG_ERROR("set max width or max height err,max_dim.w:%d max_dim.h:%d,pstChnAttr->width:%d,"
-                  "pstChnAttr->height:%d",
-                  limits.width, limits.height, attr->width, attr->height);
-        return -1;
-    }
-    LOG_WARN("set chan %d w %d h %d fps %d", chan, attr->width, attr->height, attr->fps);
-
-    SOC_CAPTURE_IN in = {.sensorMode = 0xFFFFFFFF,
-                         .frameRateDivisor = 1,
-                         .frameRate = u16(attr->fps),
-                         .width = limits.width,
-                         .height = limits.height,
-                         .pixelFormat = SOC_FORMAT_RAW,
-                         .exposures = isShdr ? 2U : 1U};
-    status = hd_videocap_set(info.capturePath, HD_VIDEOCAP_PARAM_IN, &in);
-    LOG_INFO("set_cap_param MODE=%d vcappath %x", status, info.capturePath);
-    if (status != 0) {
-        LOG_ERROR("hd_videocap_set HD_VIDEOCAP_PARAM_IN status %d ", status);
-        return status;
-    }
-    SOC_CAPTURE_EXTRA extra = {};
-    status = hd_videocap_set(info.capturePath, SOC_CAPTURE_EXTRA_PARAM, &extra);
-    if (status == 0) {
-        SOC_CAPTURE_OUT out = {};
-        out.pixelFormat = isShdr ? SOC_FORMAT_RAW_SHDR : SOC_FORMAT_RAW;
-        status = hd_videocap_set(info.capturePath, HD_VIDEOCAP_PARAM_OUT, &out);
-    }
-    if (status != 0) {
-        LOG_ERROR("hd_videocap_set HD_VIDEOCAP_PARAM_OUT status %d ", status);
-        return status;
-    }
     vendor_videocap_set(info.capturePath, creationItem, &creationValue);
 
     info.chan = chan;

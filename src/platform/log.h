@@ -12,7 +12,7 @@
 
 enum LogLevel : u32 { LOG_LEVEL_ERROR, LOG_LEVEL_WARN, LOG_LEVEL_INFO, LOG_LEVEL_DEBUG };
 
-/** Colour and level of help texts and status tables, which go through SAL_logPrint. */
+/** Colour of help texts and status tables (LOG_TABLE). */
 constexpr u32 LOG_TABLE_COLOUR = 5;
 
 extern "C" {
@@ -74,3 +74,6 @@ struct LogCaller {
 #define LOG_WARN(...) LOG_AT(LOG_LEVEL_WARN, __VA_ARGS__)
 #define LOG_INFO(...) LOG_AT(LOG_LEVEL_INFO, __VA_ARGS__)
 #define LOG_DEBUG(...) LOG_AT(LOG_LEVEL_DEBUG, __VA_ARGS__)
+
+/** A piece of a help text or status table: no head, and line feeds where the text has them. */
+#define LOG_TABLE(...) SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, __VA_ARGS__)
