@@ -397,6 +397,7 @@ i32 VI_ISIF_SensorRestart(u32 chan)
     LOG_WARN("4.chn %d ,start vpath %x", chan, info.capturePath);
     if (i32 status = hd_videocap_start(info.capturePath))
         LOG_ERROR("status %d,chn %d ,hd_videocap_start failed  %x", status, chan, info.capturePath);
+    info.isRunning = 1;
     LOG_WARN("5.chn %d ,finish restart", chan);
 
     // Before the last camera has started there is no ISP, and nothing to set.
