@@ -9,7 +9,7 @@
 
 namespace board {
 
-/** A get gives back the record that was last set, and zeros before. */
+/** A get gives back the record that was last set; zeros before, and behind a shorter one. */
 class Settings {
 public:
     void set(u32 parameter, const void *record, u32 size)
@@ -21,11 +21,9 @@ public:
     void get(u32 parameter, void *record, u32 size) const
     {
         auto *bytes = static_cast<u8 *>(record);
-        auto found = records_.find(parameter);
-        if (found == records_.end())
-            std::fill_n(bytes, size, 0);
-        else
-            std::copy_n(found->second.begin(), size, bytes);
+        std::fill_n(bytes, size, 0);
+        if (auto found = records_.find(parameter); found != records_.end())
+            std::copy_n(found->second.begin(), std::min<size_t>(size, found->second.size()), bytes);
     }
 
     template <typename Record>

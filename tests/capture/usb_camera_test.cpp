@@ -12,7 +12,6 @@
 #include "board/blocks.h"
 #include "board/control.h"
 #include "board/decoded.h"
-#include "capture/capt_tsk.h"
 #include "capture/usb_cam_capt.h"
 #include "capture/vi_usb_camera.h"
 #include "dsp/capture.h"
@@ -24,10 +23,9 @@
 
 namespace {
 
-constexpr u32 usbObject = 2;
-constexpr u32 processingInput = 0x24000100;
+constexpr u32 processingInput = 0x24020100; // of the third camera
 
-/** A device of the only board type with a USB camera, its pictures bound as at start-up. */
+/** A device of the only board type with a USB camera. */
 class UsbCapture : public testing::Test {
 protected:
     void SetUp() override
@@ -35,9 +33,6 @@ protected:
         board::chooseBoard(40);
         loadLibrary().uiViChn = 3;
         ASSERT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), 0);
-        CAPT_CHAN_HANDLE *handle = nullptr;
-        ASSERT_EQ(CAPT_askCreateChan(usbObject, &handle), 0);
-        ASSERT_EQ(board::bindOutput(handle->outport, processingInput), 0);
     }
 
     static i32 start() { return SendCmdToDsp(HOST_CMD_USB_CAPT_START, 0, 0, nullptr); }

@@ -8,6 +8,7 @@
 
 #include "board/processing.h"
 #include "platform/heap.h"
+#include "tests/support/library.h"
 #include "tests/support/test_frame.h"
 #include "tests/vproc/consumer.h"
 #include "vproc/dup_hal.h"
@@ -280,6 +281,22 @@ TEST(Dup, PicturesAreCopiedIntoAFrameOfTheConsumer)
     board::failNext("vendor_gfx_copy_no_flush");
     EXPECT_EQ(DUP_askChanCopyFrame(consumer.handle, &own.buf), -1);
     EXPECT_EQ(board::memoryUse().unitBlocks, blocks);
+}
+
+TEST(Dup, UsbCamerasComeThroughTheDecoder)
+{
+    board::chooseBoard(40);
+    loadLibrary().uiViChn = 3;
+    ASSERT_EQ(command(HOST_CMD_DSP_INIT), 0);
+    ASSERT_EQ(command(HOST_CMD_USB_CAPT_START), 0);
+    Consumer consumer(2);
+    ASSERT_EQ(consumer.set({.width = 800, .height = 600}), 0);
+    SAL_FRAME_BUF frame = {};
+    EXPECT_TRUE(waitUntil([&] { return consumer.take(frame) == 0; }));
+    u32 leftBar = lumaAt(frame, 0, 8);
+    EXPECT_NEAR(leftBar, barLuma[0], 3); // through a JPEG
+    EXPECT_EQ(consumer.giveBack(frame), 0);
+    EXPECT_EQ(command(HOST_CMD_USB_CAPT_STOP), 0);
 }
 
 TEST(Dup, FailuresOfTheUnitReachTheCaller)
