@@ -21,12 +21,8 @@ DecodedLayout::DecodedLayout(u32 pictureWidth, u32 pictureHeight, u32 align)
 
 void DecodedLayout::describe(SAL_FRAME_BUF &out) const
 {
-    out.width = width;
-    out.height = height;
+    layOutNv12(out, width, height, stride);
     out.align = std::max<u32>(out.align, leastAlign);
-    out.stride[0] = out.stride[1] = stride;
-    out.virAddr[1] = out.virAddr[0] + lumaSize();
-    out.phyAddr[1] = out.phyAddr[0] + lumaSize();
     out.bufLen = size();
     out.dataFormat = SAL_FORMAT_NV12;
 }

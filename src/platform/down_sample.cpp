@@ -77,12 +77,17 @@ void draw(const Plane &plane, const Window &window)
            plane.srcPitch, window.ratio);
 }
 
-bool isValid(const ZORDS_FRAME_PRM &prm, u32 dstMultiple)
+/** Whether all sizes suit; sides of the destination are multiples of `dstMultiple`. */
+ZordsResult check(const ZORDS_FRAME_PRM *pPrm, u32 dstMultiple)
 {
-    return prm.srcBuf && prm.dstBuf && prm.dstWidth > 0 && prm.dstHeight > 0 &&
-           prm.dstWidth <= prm.srcWidth && prm.dstHeight <= prm.srcHeight &&
-           prm.srcWidth % 4 == 0 && prm.srcHeight % 4 == 0 && prm.dstWidth % dstMultiple == 0 &&
-           prm.dstHeight % dstMultiple == 0;
+    if (!pPrm)
+        return ZORDS_NO_RECORD;
+    const ZORDS_FRAME_PRM &prm = *pPrm;
+    bool isValid = prm.srcBuf && prm.dstBuf && prm.dstWidth > 0 && prm.dstHeight > 0 &&
+                   prm.dstWidth <= prm.srcWidth && prm.dstHeight <= prm.srcHeight &&
+                   prm.srcWidth % 4 == 0 && prm.srcHeight % 4 == 0 &&
+                   prm.dstWidth % dstMultiple == 0 && prm.dstHeight % dstMultiple == 0;
+    return isValid ? ZORDS_DONE : ZORDS_BAD_SIZE;
 }
 
 u32 shrink(const ZORDS_FRAME_PRM &prm, std::initializer_list<Plane> planes)
@@ -137,11 +142,9 @@ void sample(u8 *dst, const u8 *src, u32 w, u32 h, u32 dstPitch, u32 srcPitch, fl
 
 u32 ZORDS_DownSmpOneFrame_NV12(const ZORDS_FRAME_PRM *pPrm)
 {
-    if (!pPrm)
-        return ZORDS_NO_RECORD;
+    if (ZordsResult result = check(pPrm, 2); result != ZORDS_DONE)
+        return result;
     const ZORDS_FRAME_PRM &prm = *pPrm;
-    if (!isValid(prm, 2))
-        return ZORDS_BAD_SIZE;
     Plane chroma = {prm.srcBuf + prm.srcStride * (prm.srcHeight + prm.srcPadRows),
                     prm.srcStride,
                     prm.dstBuf + prm.dstWidth * prm.dstHeight,
@@ -155,29 +158,23 @@ u32 ZORDS_DownSmpOneFrame_NV12(const ZORDS_FRAME_PRM *pPrm)
 
 u32 ZORDS_DownSmpOneFrame_I420(const ZORDS_FRAME_PRM *pPrm)
 {
-    if (!pPrm)
-        return ZORDS_NO_RECORD;
-    if (!isValid(*pPrm, 2))
-        return ZORDS_BAD_SIZE;
+    if (ZordsResult result = check(pPrm, 2); result != ZORDS_DONE)
+        return result;
     return shrinkI420(*pPrm, pPrm->srcStride,
                       pPrm->srcStride * (pPrm->srcHeight + pPrm->srcPadRows));
 }
 
 u32 ZORDS_DownSmpOneFrame(const ZORDS_FRAME_PRM *pPrm)
 {
-    if (!pPrm)
-        return ZORDS_NO_RECORD;
-    if (!isValid(*pPrm, 4))
-        return ZORDS_BAD_SIZE;
+    if (ZordsResult result = check(pPrm, 4); result != ZORDS_DONE)
+        return result;
     return shrinkI420(*pPrm, pPrm->srcWidth, pPrm->srcWidth * pPrm->srcHeight);
 }
 
 u32 ZORDS_DownSmpOneFrame_Y(const ZORDS_FRAME_PRM *pPrm)
 {
-    if (!pPrm)
-        return ZORDS_NO_RECORD;
-    if (!isValid(*pPrm, 2))
-        return ZORDS_BAD_SIZE;
+    if (ZordsResult result = check(pPrm, 2); result != ZORDS_DONE)
+        return result;
     return shrink(*pPrm, {lumaPlane(*pPrm, pPrm->srcWidth)});
 }
 

@@ -26,19 +26,27 @@ u32 ddrOf(const SAL_FRAME_BUF &buf)
     return buf.poolId == 0 || buf.poolId == HAL_DDR_FIRST ? HAL_DDR_FIRST : HAL_DDR_SECOND;
 }
 
-/** Puts the chroma plane behind the luma plane, in the descriptor and in its SoC record. */
+/** Lays out the picture in the descriptor and in its SoC record. */
 void setStride(SAL_FRAME_BUF &buf, u32 stride)
 {
-    buf.virAddr[1] = buf.virAddr[0] + stride * buf.height;
-    buf.phyAddr[1] = buf.phyAddr[0] + stride * buf.height;
-    buf.pVideoFrame->phyAddr[1] = buf.phyAddr[1];
+    dsp::layOutNv12(buf, buf.width, buf.height, stride);
     for (u32 plane : {0, 1}) {
-        buf.stride[plane] = stride;
         buf.pVideoFrame->lineOffset[plane] = stride;
+        buf.pVideoFrame->phyAddr[plane] = buf.phyAddr[plane];
     }
 }
 
 } // namespace
+
+void dsp::layOutNv12(SAL_FRAME_BUF &buf, u32 width, u32 height, u32 stride)
+{
+    buf.width = width;
+    buf.height = height;
+    buf.stride[0] = stride;
+    buf.stride[1] = stride;
+    buf.virAddr[1] = buf.virAddr[0] + stride * height;
+    buf.phyAddr[1] = buf.phyAddr[0] + stride * height;
+}
 
 i32 HAL_getVideotFrameStructure(SAL_FRAME_BUF *buf)
 {
@@ -109,7 +117,6 @@ i32 HAL_getVideotFrameBuff(SAL_FRAME_BUF *buf)
     record.planeHeight[0] = buf->height;
     record.planeHeight[1] = buf->height / 2;
     record.block = block.blk;
-    record.phyAddr[0] = block.phyAddr;
 
     buf->tag = SAL_FRAME_TAG;
     buf->dataFormat = SAL_FORMAT_NV12;
@@ -163,7 +170,7 @@ i32 HAL_frameBuffToSalBuff(const SAL_FRAME_BUF *src, SAL_FRAME_BUF *dst)
         return -1;
     }
     if (!src->pVideoFrame) {
-        LOG_ERROR("pstSal_buff %p", src->pVideoFrame);
+        LOG_ERROR("pstSal_buff %p", src);
         return -1;
     }
     const SOC_VIDEO_FRAME &record = *src->pVideoFrame;
@@ -193,7 +200,7 @@ i32 HAL_salBuffToFrameBuff(const SAL_FRAME_BUF *src, SAL_FRAME_BUF *dst)
         return -1;
     }
     if (!dst->pVideoFrame) {
-        LOG_ERROR("pstSal_buff %p", dst->pVideoFrame);
+        LOG_ERROR("pstSal_buff %p", dst);
         return -1;
     }
     SOC_VIDEO_FRAME record = {};
@@ -217,12 +224,7 @@ void HAL_salBuffUpdateStruct(SAL_FRAME_BUF *buf, u32 width, u32 height, u32 alig
     }
     u32 mask = std::min(align, 16U) - 1;
     u32 stride = align ? (width + mask) & ~mask : width;
-    buf->width = width;
-    buf->height = height;
-    buf->stride[0] = stride;
-    buf->stride[1] = stride;
-    buf->virAddr[1] = buf->virAddr[0] + stride * height;
-    buf->phyAddr[1] = buf->phyAddr[0] + stride * height;
+    dsp::layOutNv12(*buf, width, height, stride);
     buf->dataFormat = SOC_FORMAT_NV12;
     buf->bufLen = stride * height * 3 / 2;
 }
@@ -234,7 +236,7 @@ i32 HAL_saveOneFrame(const SAL_FRAME_BUF *buf, const char *path)
         return -1;
     }
     if (buf->phyAddr[0] == 0) {
-        LOG_ERROR("HAL_memFdToPhyAddr error !!");
+        LOG_ERROR("HAL_memFdToPhyAddr error !!\r");
         return -1;
     }
     u32 size = buf->height * buf->stride[0] * 3 / 2;
@@ -242,15 +244,15 @@ i32 HAL_saveOneFrame(const SAL_FRAME_BUF *buf, const char *path)
              buf->height, size);
     void *pixels = HAL_memMmap(0, buf->phyAddr[0], size);
     if (!pixels) {
-        LOG_ERROR("memory map error !!");
+        LOG_ERROR("memory map error !!\r");
         return -1;
     }
     i32 written = SAL_WriteFile(path, pixels, size);
     if (written != 0)
-        LOG_ERROR("SAL_dumpDataToFile error !!");
+        LOG_ERROR("SAL_dumpDataToFile error !!\r");
     i32 unmapped = HAL_memUmap(pixels, size);
     if (unmapped != 0)
-        LOG_ERROR("HAL_memUmap(%d) !!", unmapped);
+        LOG_ERROR("HAL_memUmap(%d) !!\r", unmapped);
     if (written != 0 || unmapped != 0)
         return -1;
     LOG_WARN("Save yuv OK!");

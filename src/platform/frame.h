@@ -72,3 +72,11 @@ void HAL_salBuffUpdateStruct(SAL_FRAME_BUF *buf, u32 width, u32 height, u32 alig
 i32 HAL_saveOneFrame(const SAL_FRAME_BUF *buf, const char *path);
 u32 HAL_calcYuvBufSize(u32 width, u32 height);
 }
+
+namespace dsp {
+
+/** Describes the frame's memory as an NV12 picture, the chroma plane right behind the luma plane.
+ */
+void layOutNv12(SAL_FRAME_BUF &buf, u32 width, u32 height, u32 stride);
+
+} // namespace dsp

@@ -2,6 +2,8 @@
 // the distribution, encoder, display, face and overlay modules.
 #include "platform/frame_transform.h"
 
+#include <iterator>
+
 #include "platform/align.h"
 #include "platform/graphics.h"
 #include "platform/log.h"
@@ -46,22 +48,31 @@ struct Side {
         buf.phyAddr[plane] = phyAddr;
         buf.stride[plane] = stride;
     }
-
-    bool hasSizeOf(const Side &other) const
-    {
-        return prm.width == other.prm.width && prm.height == other.prm.height;
-    }
 };
 
-i32 runEngine(GFX_OP op, const Side &src, const Side &dst,
-              const char *caller = __builtin_FUNCTION())
+bool areGiven(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst, dsp::LogCaller caller = {})
+{
+    if (src && dst)
+        return true;
+    LOG_AS(caller, LOG_LEVEL_ERROR, "failed pSrcFrame %p pDstFrame %p ", src, dst);
+    return false;
+}
+
+i32 runEngine(GFX_OP op, const Side &src, const Side &dst, dsp::LogCaller caller = {})
 {
     i32 result = GfxControl(op, &src.buf, &src.prm, &dst.buf, &dst.prm);
     if (result != 0) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, caller, __LINE__, "failed ret =%d ", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "failed ret =%d ", result);
         return -1;
     }
     return 0;
+}
+
+/** The engine copies faster than it scales. */
+i32 copyOrScale(const Side &src, const Side &dst, dsp::LogCaller caller = {})
+{
+    bool isCopy = src.prm.width == dst.prm.width && src.prm.height == dst.prm.height;
+    return runEngine(isCopy ? GFX_OP_COPY : GFX_OP_SCALE, src, dst, caller);
 }
 
 SocPixelFormat socFormatOf(u32 dataFormat)
@@ -82,34 +93,37 @@ SocPixelFormat socFormatOf(u32 dataFormat)
 }
 
 /** The format of both sides of an operation; each knows one more besides NV12. */
-u32 formatOf(const SAL_FRAME_BUF &frame, SocPixelFormat other,
-             const char *caller = __builtin_FUNCTION())
+u32 formatOf(const SAL_FRAME_BUF &frame, SocPixelFormat other, dsp::LogCaller caller = {})
 {
     SocPixelFormat format = socFormatOf(frame.dataFormat);
     if (format == SOC_FORMAT_NV12 || format == other)
         return format;
-    dsp::writeLog(logSource, LOG_LEVEL_WARN, caller, __LINE__,
-                  "dataFormat error %d,use default NV12!!!", frame.dataFormat);
+    LOG_AS(caller, LOG_LEVEL_WARN, "dataFormat error %d,use default NV12!!!", frame.dataFormat);
     return SOC_FORMAT_NV12;
 }
 
-/** The direction word of a destination's rotate selector; 0, which the engine refuses, for none. */
-u32 directionOf(const SAL_FRAME_BUF &dst, const u32 (&directions)[3])
+/** Turns or mirrors by the destination's rotate; 0 gives no direction, which the engine refuses. */
+i32 turn(GFX_OP op, const u32 (&directions)[4], const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst,
+         dsp::LogCaller caller = {})
 {
-    return dst.rotate >= 1 && dst.rotate <= 3 ? directions[dst.rotate - 1] : 0;
+    if (!areGiven(src, dst, caller))
+        return -1;
+    if (src->phyAddr[0] == 0 || dst->phyAddr[0] == 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "phy is null ");
+        return -1;
+    }
+    u32 format = formatOf(*src, SOC_FORMAT_ARGB, caller);
+    Side to(*dst, format);
+    to.prm.direction = dst->rotate < std::size(directions) ? directions[dst->rotate] : 0;
+    return runEngine(op, Side(*src, format), to, caller);
 }
-
-constexpr u32 turns[] = {SOC_TURN_90, SOC_TURN_180, SOC_TURN_270};
-constexpr u32 mirrors[] = {SOC_MIRROR_X, SOC_MIRROR_Y, SOC_MIRROR_XY};
 
 } // namespace
 
 i32 HAL_bufQuickCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
+    if (!areGiven(src, dst))
         return -1;
-    }
     if (src->phyAddr[0] == 0 || dst->phyAddr[0] == 0) {
         LOG_ERROR("phy is null %p %p", reinterpret_cast<void *>(src->phyAddr[0]),
                   reinterpret_cast<void *>(dst->phyAddr[0]));
@@ -126,15 +140,13 @@ i32 HAL_bufQuickCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
     from.setPlane(1, src->phyAddr[1] + crop.top / 2 * src->stride[1] + dsp::alignDown(crop.left, 2),
                   src->stride[1]);
     Side to(*dst, format);
-    return runEngine(from.hasSizeOf(to) ? GFX_OP_COPY : GFX_OP_SCALE, from, to);
+    return copyOrScale(from, to);
 }
 
 i32 HAL_bufQuickCopyNT(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
+    if (!areGiven(src, dst))
         return -1;
-    }
     const SOC_VIDEO_FRAME *srcRecord = src->pVideoFrame;
     const SOC_VIDEO_FRAME *dstRecord = dst->pVideoFrame;
     if (!srcRecord || !dstRecord) {
@@ -153,15 +165,13 @@ i32 HAL_bufQuickCopyNT(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
     }
     Side from(*srcRecord, src->noFlush);
     Side to(*dstRecord, 0);
-    return runEngine(from.hasSizeOf(to) ? GFX_OP_COPY : GFX_OP_SCALE, from, to);
+    return copyOrScale(from, to);
 }
 
 i32 Dup_halRawBufCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
+    if (!areGiven(src, dst))
         return -1;
-    }
     if (!src->pVideoFrame || !dst->pVideoFrame) {
         LOG_ERROR("pstSrcVideoFrame is null ");
         return -1;
@@ -178,19 +188,15 @@ i32 Dup_halRawBufCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 
 i32 HAL_bufQuickScale(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
+    if (!areGiven(src, dst))
         return -1;
-    }
     return runEngine(GFX_OP_SCALE, Side(*src, SOC_FORMAT_NV12), Side(*dst, SOC_FORMAT_NV12));
 }
 
 i32 HAL_bufQuickScaleI420(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
+    if (!areGiven(src, dst))
         return -1;
-    }
     Side from(*src, SOC_FORMAT_I420, 3);
     from.prm.noFlush = 0;
     return runEngine(GFX_OP_SCALE, from, Side(*dst, SOC_FORMAT_I420, 3));
@@ -198,10 +204,8 @@ i32 HAL_bufQuickScaleI420(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 
 i32 HAL_bufQuickCropScale(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
+    if (!areGiven(src, dst))
         return -1;
-    }
     u32 format = formatOf(*src, SOC_FORMAT_GREY);
     Side from(*src, format);
     Side to(*dst, format);
@@ -222,34 +226,12 @@ i32 HAL_bufQuickCropScale(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 
 i32 HAL_bufQuickRotate(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
-        return -1;
-    }
-    if (src->phyAddr[0] == 0 || dst->phyAddr[0] == 0) {
-        LOG_ERROR("phy is null ");
-        return -1;
-    }
-    u32 format = formatOf(*src, SOC_FORMAT_ARGB);
-    Side to(*dst, format);
-    to.prm.direction = directionOf(*dst, turns);
-    return runEngine(GFX_OP_ROTATE, Side(*src, format), to);
+    return turn(GFX_OP_ROTATE, {0, SOC_TURN_90, SOC_TURN_180, SOC_TURN_270}, src, dst);
 }
 
 i32 HAL_bufQuickMirror(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!src || !dst) {
-        LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
-        return -1;
-    }
-    if (src->phyAddr[0] == 0 || dst->phyAddr[0] == 0) {
-        LOG_ERROR("phy is null ");
-        return -1;
-    }
-    u32 format = formatOf(*src, SOC_FORMAT_ARGB);
-    Side to(*dst, format);
-    to.prm.direction = directionOf(*dst, mirrors);
-    return runEngine(GFX_OP_MIRROR, Side(*src, format), to);
+    return turn(GFX_OP_MIRROR, {0, SOC_MIRROR_X, SOC_MIRROR_Y, SOC_MIRROR_XY}, src, dst);
 }
 
 i32 HAL_bufFrameMap(const SAL_FRAME_BUF *src, SAL_FRAME_BUF *dst)

@@ -66,16 +66,22 @@ i32 allocBuffer(SAL_FRAME_BUF &frame, const char *name, u32 size)
     return 0;
 }
 
-/** Describes the frame's memory as a picture of this size with the smallest stride. */
+/** With the smallest stride. */
 void describe(SAL_FRAME_BUF &frame, u32 width, u32 height)
 {
-    u32 pitch = dsp::alignUp(width, 4);
-    frame.width = width;
-    frame.height = height;
-    frame.stride[0] = pitch;
-    frame.stride[1] = pitch;
-    frame.virAddr[1] = frame.virAddr[0] + height * pitch;
-    frame.phyAddr[1] = frame.phyAddr[0] + height * pitch;
+    dsp::layOutNv12(frame, width, height, dsp::alignUp(width, 4));
+}
+
+/** Cuts the wanted size to even numbers; false when it is too large. */
+bool cutToEven(u32 &width, u32 &height, dsp::LogCaller caller = {})
+{
+    width = dsp::alignDown(width, 2);
+    height = dsp::alignDown(height, 2);
+    if (width <= largestWidth && height <= largestHeight)
+        return true;
+    LOG_AS(caller, LOG_LEVEL_ERROR, "Dfr_ImageScaleYUVPre dst image %dx%d is too large!!", width,
+           height);
+    return false;
 }
 
 } // namespace
@@ -99,20 +105,16 @@ i32 imageScaleBuffInit(SAL_FRAME_BUF *pInFrame, SAL_FRAME_BUF *pOutFrame)
 
 i32 imageScaleNV12Pre(const SAL_FRAME_BUF *pSrcFrame, SAL_FRAME_BUF *pDstFrame, u32 dstW, u32 dstH)
 {
-    const u32 targetW = dsp::alignDown(dstW, 2);
-    const u32 targetH = dsp::alignDown(dstH, 2);
-    if (targetH > largestHeight || targetW > largestWidth) {
-        LOG_ERROR("Dfr_ImageScaleYUVPre dst image %dx%d is too large!!", targetW, targetH);
+    if (!cutToEven(dstW, dstH))
         return -1;
-    }
     const float srcW = static_cast<float>(dsp::alignDown(pSrcFrame->width, 2));
     const float srcH = static_cast<float>(dsp::alignDown(pSrcFrame->height, 2));
-    const float across = srcW / targetW;
-    const float down = srcH / targetH;
+    const float across = srcW / dstW;
+    const float down = srcH / dstH;
     if (across < down)
-        describe(*pDstFrame, dsp::alignDown(static_cast<u32>(srcW / down), 2), targetH);
+        describe(*pDstFrame, dsp::alignDown(static_cast<u32>(srcW / down), 2), dstH);
     else
-        describe(*pDstFrame, targetW, dsp::alignDown(static_cast<u32>(srcH / across), 2));
+        describe(*pDstFrame, dstW, dsp::alignDown(static_cast<u32>(srcH / across), 2));
     return 0;
 }
 
@@ -128,23 +130,19 @@ i32 imageJpegScaleProc(const SAL_FRAME_BUF *pSrcFrame, const SAL_FRAME_BUF *pDst
 i32 imageScaleNV12Padding(const SAL_FRAME_BUF *pScaledFrame, SAL_FRAME_BUF *pTargetFrame, u32 dstW,
                           u32 dstH)
 {
-    const u32 targetW = dsp::alignDown(dstW, 2);
-    const u32 targetH = dsp::alignDown(dstH, 2);
-    if (targetH > largestHeight || targetW > largestWidth) {
-        LOG_ERROR("Dfr_ImageScaleYUVPre dst image %dx%d is too large!!", targetW, targetH);
+    if (!cutToEven(dstW, dstH))
         return -1;
-    }
     const SAL_FRAME_BUF &scaled = *pScaledFrame;
     SAL_FRAME_BUF &target = *pTargetFrame;
-    const float across = static_cast<float>(targetW) / scaled.width;
-    const float down = static_cast<float>(targetH) / scaled.height;
+    const float across = static_cast<float>(dstW) / scaled.width;
+    const float down = static_cast<float>(dstH) / scaled.height;
     Bands bands = {};
     if (across > down)
-        splitBand(targetW - scaled.width, bands.left, bands.right);
+        splitBand(dstW - scaled.width, bands.left, bands.right);
     else
-        splitBand(targetH - scaled.height, bands.top, bands.bottom);
+        splitBand(dstH - scaled.height, bands.top, bands.bottom);
 
-    describe(target, targetW, targetH);
+    describe(target, dstW, dstH);
     composePlane(target.virAddr[0], target.stride[0], scaled.virAddr[0], scaled.stride[0],
                  scaled.width, scaled.height, bands, whiteLuma);
     bands.top /= 2;

@@ -15,45 +15,73 @@ HAL_MEM_NODE *g_pstMemListHead;
 
 namespace {
 
-/** What tells the two lists apart; their lines carry the name of the function that was called. */
-struct MediaList {
-    dsp::LogSource source;
-    HAL_MEM_NODE *&head;
-    const char *missingKey;
-    const char *failedUnlink;
-    const char *reportFile;
-};
-
-const MediaList blocks = {{"DSP", "hal_getMemList"},
-                          g_pstGetMemListHead,
-                          "HAL_memGetListNodeSearch fail,node not exist!",
-                          "HAL_memGetListNodeDel fail!",
-                          "/home/config/dspdata/getMemList.txt"};
-const MediaList allocations = {{"DSP", "hal_memList"},
-                               g_pstMemListHead,
-                               "HAL_memListNodeSearch fail,node not exist!",
-                               "HAL_memListNodeDel fail!",
-                               "/home/config/dspdata/halMemList.txt"};
-
-constexpr u32 reportPause = 5; // milliseconds, so that a slow console keeps up
-
-/** Of both lists; taken by the exported functions, and by append. */
+/** Of both lists. */
 std::mutex lock;
 
-void writeError(const MediaList &list, const char *function, const char *text)
-{
-    dsp::writeLog(list.source, LOG_LEVEL_ERROR, function, __LINE__, "%s", text);
-}
+struct MediaList {
+    dsp::LogSource logSource;
+    HAL_MEM_NODE *&head;
+    const char *reportFile;
+    // Texts of refusals.
+    const char *missingName;
+    const char *emptyList; // nullptr: the search has its own
+    const char *missingKey;
+    const char *failedUnlink;
 
-void writeWarning(const MediaList &list, const char *function, const char *text)
-{
-    dsp::writeLog(list.source, LOG_LEVEL_WARN, function, __LINE__, "%s", text);
-}
+    i32 append(HAL_MEM_NODE *node) const;
+    i32 add(u32 key, u32 size, const char *name, dsp::LogCaller caller = {}) const;
 
-i32 append(const MediaList &list, HAL_MEM_NODE *node)
+    // The caller holds the lock.
+    HAL_MEM_NODE *find(HAL_MEM_NODE *first, u32 key, dsp::LogCaller caller = {}) const;
+    i32 unlinkAndFree(HAL_MEM_NODE *node, dsp::LogCaller caller = {}) const;
+    i32 remove(u32 key, dsp::LogCaller caller = {}) const;
+
+    void reportToConsole(dsp::LogCaller caller = {}) const;
+    void reportToFile(dsp::LogCaller caller = {}) const;
+
+private:
+    /** Gives a line for each node and one for all to `write`; nobody waits for their output. */
+    template <typename Write>
+    void report(Write write) const;
+};
+
+const MediaList blocks = {
+    .logSource = {"DSP", "hal_getMemList"},
+    .head = g_pstGetMemListHead,
+    .reportFile = "/home/config/dspdata/getMemList.txt",
+    .missingName = "name is NULL!!!",
+    .emptyList = nullptr,
+    .missingKey = "HAL_memGetListNodeSearch fail,node not exist!",
+    .failedUnlink = "HAL_memGetListNodeDel fail!",
+};
+const MediaList allocations = {
+    .logSource = {"DSP", "hal_memList"},
+    .head = g_pstMemListHead,
+    .reportFile = "/home/config/dspdata/halMemList.txt",
+    .missingName = "HAL_memListAddNode ERROR",
+    .emptyList = "memListHead is NULL!!",
+    .missingKey = "HAL_memListNodeSearch fail,node not exist!",
+    .failedUnlink = "HAL_memListNodeDel fail!",
+};
+
+struct ListedNode : HAL_MEM_NODE {
+    const HAL_MEM_NODE *address;
+};
+
+/** The head is read under the lock, too. */
+std::vector<ListedNode> copyOf(HAL_MEM_NODE *const &head)
 {
     std::lock_guard guard(lock);
-    HAL_MEM_NODE **link = &list.head;
+    std::vector<ListedNode> nodes;
+    for (const HAL_MEM_NODE *node = head; node; node = node->next)
+        nodes.push_back({*node, node});
+    return nodes;
+}
+
+i32 MediaList::append(HAL_MEM_NODE *node) const
+{
+    std::lock_guard guard(lock);
+    HAL_MEM_NODE **link = &head;
     node->prev = nullptr;
     node->next = nullptr;
     while (*link) {
@@ -64,121 +92,105 @@ i32 append(const MediaList &list, HAL_MEM_NODE *node)
     return 0;
 }
 
-i32 add(const MediaList &list, u32 key, u32 size, const char *name, const char *function)
+i32 MediaList::add(u32 key, u32 size, const char *name, dsp::LogCaller caller) const
 {
-    auto *node = dsp::allocRecord<HAL_MEM_NODE>(function);
+    if (!name) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", missingName);
+        return -1;
+    }
+    auto *node = dsp::allocRecord<HAL_MEM_NODE>(caller.function);
     if (!node) {
-        writeError(list, function, "alloc failed");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "alloc failed");
         return -1;
     }
     dsp::copyText(node->name, name);
     node->key = key;
     node->size = size;
-    return append(list, node);
+    return append(node);
 }
 
-HAL_MEM_NODE *find(const MediaList &list, HAL_MEM_NODE *head, u32 key, const char *function)
+HAL_MEM_NODE *MediaList::find(HAL_MEM_NODE *first, u32 key, dsp::LogCaller caller) const
 {
     if (key == 0) {
-        writeError(list, function, "virAddrHead = NULL!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "virAddrHead = NULL!");
         return nullptr;
     }
-    if (!head) {
-        writeWarning(list, function, "Mem List is NULL");
+    if (!first) {
+        LOG_AS(caller, LOG_LEVEL_WARN, "Mem List is NULL");
         return nullptr;
     }
-    HAL_MEM_NODE *node = head;
+    HAL_MEM_NODE *node = first;
     while (node && node->key != key)
         node = node->next;
     if (!node)
-        writeWarning(list, function, "searched no ListNode!");
+        LOG_AS(caller, LOG_LEVEL_WARN, "searched no ListNode!");
     return node;
 }
 
-i32 unlinkAndFree(const MediaList &list, HAL_MEM_NODE *node)
+i32 MediaList::unlinkAndFree(HAL_MEM_NODE *node, dsp::LogCaller caller) const
 {
-    (node->prev ? node->prev->next : list.head) = node->next;
+    if (!node) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "find no ListNode!");
+        return -1;
+    }
+    (node->prev ? node->prev->next : head) = node->next;
     if (node->next)
         node->next->prev = node->prev;
     return SAL_allocMemFree(node);
 }
 
-i32 remove(const MediaList &list, u32 key, const char *function)
+i32 MediaList::remove(u32 key, dsp::LogCaller caller) const
 {
-    HAL_MEM_NODE *node = find(list, list.head, key, function);
-    if (!node) {
-        writeError(list, function, list.missingKey);
+    if (!head && emptyList) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", emptyList);
         return -1;
     }
-    if (unlinkAndFree(list, node) != 0) {
-        writeError(list, function, list.failedUnlink);
+    HAL_MEM_NODE *node = find(head, key, caller);
+    if (!node) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", missingKey);
+        return -1;
+    }
+    if (unlinkAndFree(node, caller) != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", failedUnlink);
         return -1;
     }
     return 0;
 }
 
-struct ListedNode : HAL_MEM_NODE {
-    const HAL_MEM_NODE *address;
-};
-
-std::vector<ListedNode> copyOf(const HAL_MEM_NODE *head)
+template <typename Write>
+void MediaList::report(Write write) const
 {
-    std::vector<ListedNode> nodes;
-    for (; head; head = head->next)
-        nodes.push_back({*head, head});
-    return nodes;
-}
-
-/** Gives each node and then the totals to the writers; nobody waits for their output. */
-template <typename WriteNode, typename WriteTotal>
-void report(const MediaList &list, WriteNode writeNode, WriteTotal writeTotal)
-{
-    std::unique_lock guard(lock);
-    std::vector<ListedNode> nodes = copyOf(list.head);
-    guard.unlock();
+    constexpr u32 pause = 5; // milliseconds, so that a slow console keeps up
+    const std::vector<ListedNode> nodes = copyOf(head);
+    char line[64];
     u64 total = 0;
     for (const ListedNode &node : nodes) {
-        writeNode(node);
-        SAL_msleep(reportPause);
+        snprintf(line, sizeof(line), "[%8s] Used Memory : %d !!!", node.name, node.size);
+        write(LOG_LEVEL_INFO, line);
+        SAL_msleep(pause);
         total += node.size;
     }
-    writeTotal(static_cast<u32>(nodes.size()), static_cast<u32>(total / 1024));
+    snprintf(line, sizeof(line), "The list cnt is %zu total mem is %d k ", nodes.size(),
+             static_cast<u32>(total / 1024));
+    write(LOG_LEVEL_WARN, line);
 }
 
-void reportToConsole(const MediaList &list, const char *function)
+void MediaList::reportToConsole(dsp::LogCaller caller) const
+{
+    if (dsp::keepsMemoryLists())
+        report([&](u32 level, const char *line) { LOG_AS(caller, level, "%s", line); });
+}
+
+void MediaList::reportToFile(dsp::LogCaller caller) const
 {
     if (!dsp::keepsMemoryLists())
         return;
-    report(
-        list,
-        [&](const HAL_MEM_NODE &node) {
-            dsp::writeLog(list.source, LOG_LEVEL_INFO, function, __LINE__,
-                          "[%8s] Used Memory : %d !!!", node.name, node.size);
-        },
-        [&](u32 count, u32 total) {
-            dsp::writeLog(list.source, LOG_LEVEL_WARN, function, __LINE__,
-                          "The list cnt is %d total mem is %d k ", count, total);
-        });
-}
-
-void reportToFile(const MediaList &list, const char *function)
-{
-    if (!dsp::keepsMemoryLists())
-        return;
-    FILE *file = fopen(list.reportFile, "wb+");
+    FILE *file = fopen(reportFile, "wb+");
     if (!file) {
-        dsp::writeLog(list.source, LOG_LEVEL_ERROR, function, __LINE__, "open file %s failed !!!",
-                      list.reportFile);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "open file %s failed !!!", reportFile);
         return;
     }
-    report(
-        list,
-        [&](const HAL_MEM_NODE &node) {
-            fprintf(file, "[%8s] Used Memory : %d !!!\n", node.name, node.size);
-        },
-        [&](u32 count, u32 total) {
-            fprintf(file, "The list cnt is %d total mem is %d k \n", count, total);
-        });
+    report([&](u32, const char *line) { fprintf(file, "%s\n", line); });
     fclose(file);
 }
 
@@ -191,41 +203,35 @@ HAL_MEM_NODE *HAL_getMemBlkListHead()
 
 i32 HAL_memGetListAddNode(HAL_MEM_NODE *node)
 {
-    return append(blocks, node);
+    return blocks.append(node);
 }
 
 i32 HAL_memGetListAdd(u32 key, u32 size, const char *name)
 {
-    if (!name) {
-        writeError(blocks, __func__, "name is NULL!!!");
-        return -1;
-    }
-    return add(blocks, key, size, name, __func__);
+    return blocks.add(key, size, name);
 }
 
 HAL_MEM_NODE *HAL_memGetListNodeSearch(HAL_MEM_NODE *head, u32 key)
 {
     std::lock_guard guard(lock);
-    return find(blocks, head, key, __func__);
+    return blocks.find(head, key);
 }
 
 i32 HAL_memGetListNodeDel(HAL_MEM_NODE *, HAL_MEM_NODE *node)
 {
     std::lock_guard guard(lock);
-    return unlinkAndFree(blocks, node);
+    return blocks.unlinkAndFree(node);
 }
 
 i32 HAL_memGetListDel(u32 key)
 {
     std::lock_guard guard(lock);
-    return remove(blocks, key, __func__);
+    return blocks.remove(key);
 }
 
-void HAL_memGetListPrint(const HAL_MEM_NODE *head)
+void HAL_memGetListPrint(HAL_MEM_NODE *head)
 {
-    std::unique_lock guard(lock);
-    std::vector<ListedNode> nodes = copyOf(head);
-    guard.unlock();
+    const std::vector<ListedNode> nodes = copyOf(head);
     for (const ListedNode &node : nodes)
         printf("ptCur = %p, ptCur->memFd=%d, ptCur->BufLen= %d\n", node.address, node.key,
                node.size);
@@ -234,12 +240,12 @@ void HAL_memGetListPrint(const HAL_MEM_NODE *head)
 
 void HAL_memGetListCheck()
 {
-    reportToConsole(blocks, __func__);
+    blocks.reportToConsole();
 }
 
 void HAL_memGetListCheckToFile()
 {
-    reportToFile(blocks, __func__);
+    blocks.reportToFile();
 }
 
 HAL_MEM_NODE *HAL_getMemListHead()
@@ -249,49 +255,35 @@ HAL_MEM_NODE *HAL_getMemListHead()
 
 i32 HAL_memListAddNode(HAL_MEM_NODE *node)
 {
-    return append(allocations, node);
+    return allocations.append(node);
 }
 
 i32 HAL_memListAdd(const u32 *key, u32 size, const char *name)
 {
-    if (!key || !name) {
-        writeError(allocations, __func__, "HAL_memListAddNode ERROR");
-        return -1;
-    }
-    return add(allocations, *key, size, name, __func__);
+    return key ? allocations.add(*key, size, name) : allocations.add(0, size, nullptr);
 }
 
 HAL_MEM_NODE *HAL_memListNodeSearch(HAL_MEM_NODE *head, u32 key)
 {
     std::lock_guard guard(lock);
-    return find(allocations, head, key, __func__);
+    return allocations.find(head, key);
 }
 
 i32 HAL_memListNodeDel(HAL_MEM_NODE *, HAL_MEM_NODE *node)
 {
-    if (!node) {
-        writeError(allocations, __func__, "find no ListNode!");
-        return -1;
-    }
     std::lock_guard guard(lock);
-    return unlinkAndFree(allocations, node);
+    return allocations.unlinkAndFree(node);
 }
 
 i32 HAL_memListDel(u32 key)
 {
     std::lock_guard guard(lock);
-    if (!g_pstMemListHead) {
-        writeError(allocations, __func__, "memListHead is NULL!!");
-        return -1;
-    }
-    return remove(allocations, key, __func__);
+    return allocations.remove(key);
 }
 
-void HAL_memListPrint(const HAL_MEM_NODE *head)
+void HAL_memListPrint(HAL_MEM_NODE *head)
 {
-    std::unique_lock guard(lock);
-    std::vector<ListedNode> nodes = copyOf(head);
-    guard.unlock();
+    const std::vector<ListedNode> nodes = copyOf(head);
     for (const ListedNode &node : nodes)
         printf("ptCur = %p, ptCur->vir_addr=%p, ptCur->BufLen= %d\n", node.address,
                reinterpret_cast<void *>(node.key), node.size);
@@ -300,10 +292,10 @@ void HAL_memListPrint(const HAL_MEM_NODE *head)
 
 void HAL_memListCheck()
 {
-    reportToConsole(allocations, __func__);
+    allocations.reportToConsole();
 }
 
 void HAL_memListCheckToFile()
 {
-    reportToFile(allocations, __func__);
+    allocations.reportToFile();
 }

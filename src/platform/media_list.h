@@ -23,7 +23,7 @@ i32 HAL_memGetListAdd(u32 key, u32 size, const char *name);
 HAL_MEM_NODE *HAL_memGetListNodeSearch(HAL_MEM_NODE *head, u32 key);
 i32 HAL_memGetListNodeDel(HAL_MEM_NODE *head, HAL_MEM_NODE *node);
 i32 HAL_memGetListDel(u32 key);
-void HAL_memGetListPrint(const HAL_MEM_NODE *head);
+void HAL_memGetListPrint(HAL_MEM_NODE *head);
 void HAL_memGetListCheck();
 void HAL_memGetListCheckToFile();
 
@@ -33,7 +33,7 @@ i32 HAL_memListAdd(const u32 *key, u32 size, const char *name);
 HAL_MEM_NODE *HAL_memListNodeSearch(HAL_MEM_NODE *head, u32 key);
 i32 HAL_memListNodeDel(HAL_MEM_NODE *head, HAL_MEM_NODE *node);
 i32 HAL_memListDel(u32 key);
-void HAL_memListPrint(const HAL_MEM_NODE *head);
+void HAL_memListPrint(HAL_MEM_NODE *head);
 void HAL_memListCheck();
 void HAL_memListCheckToFile();
 }

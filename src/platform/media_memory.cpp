@@ -26,6 +26,16 @@ void showPools()
     system("cat /proc/hdal/comm/info\n");
 }
 
+/** Gives back a block that can't be used, since this step has failed. */
+i32 refuseBlock(u32 blk, const char *step, dsp::LogCaller caller = {})
+{
+    if (HAL_memFreeFd(blk) == 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s fail, blk = 0x%x\r", step, blk);
+    else
+        LOG_AS(caller, LOG_LEVEL_ERROR, "!!!");
+    return -1;
+}
+
 } // namespace
 
 i32 HAL_memAllocFd(const char *name, u32 ddrId, u32 poolType, u32 size)
@@ -72,7 +82,7 @@ i32 HAL_blkMemAlloc(const char *name, const HAL_BLK_MEM_PRM *prm, HAL_BLK_MEM_IN
 
     i32 handle = HAL_memAllocFd(name, prm->ddrId, prm->poolType, prm->blkSize);
     if (handle == -1) {
-        LOG_ERROR("ddrId:%d, get block fail 0x%x,poolType:%d,blkSize:%d", prm->ddrId, handle,
+        LOG_ERROR("ddrId:%d, get block fail 0x%x,poolType:%d,blkSize:%d\r", prm->ddrId, handle,
                   prm->poolType, prm->blkSize);
         StackTrace();
         showPools();
@@ -82,27 +92,17 @@ i32 HAL_blkMemAlloc(const char *name, const HAL_BLK_MEM_PRM *prm, HAL_BLK_MEM_IN
 
     u32 blk = static_cast<u32>(handle);
     u32 phyAddr = HAL_memFdToPhyAddr(blk);
-    if (phyAddr == 0) {
-        if (HAL_memFreeFd(blk) == 0)
-            LOG_ERROR("blk2pa fail, blk = 0x%x", blk);
-        else
-            LOG_ERROR("!!!");
-        return -1;
-    }
-    u8 *virAddr = nullptr;
+    if (phyAddr == 0)
+        return refuseBlock(blk, "blk2pa");
+    void *virAddr = nullptr;
     if (prm->mapSize != 0) {
-        virAddr = static_cast<u8 *>(HAL_memMmap(0, phyAddr, prm->mapSize));
-        if (!virAddr) {
-            if (HAL_memFreeFd(blk) == 0)
-                LOG_ERROR("map fail, blk = 0x%x", blk);
-            else
-                LOG_ERROR("!!!");
-            return -1;
-        }
+        virAddr = HAL_memMmap(0, phyAddr, prm->mapSize);
+        if (!virAddr)
+            return refuseBlock(blk, "map");
     }
     info->blk = blk;
     info->phyAddr = phyAddr;
-    info->virAddr = virAddr;
+    info->virAddr = static_cast<u8 *>(virAddr);
     info->mapSize = prm->mapSize;
     info->modId = prm->modId;
     return 0;
@@ -115,7 +115,7 @@ i32 HAL_blkMemFree(const HAL_BLK_MEM_INFO *info)
         return -1;
     }
     if (info->mapSize != 0 && HAL_memUmap(info->virAddr, info->mapSize) != 0) {
-        LOG_ERROR("unmap fail, blk = 0x%x", info->blk);
+        LOG_ERROR("unmap fail, blk = 0x%x\r", info->blk);
         return -1;
     }
     if (HAL_memFreeFd(info->blk) != 0) {
@@ -142,7 +142,7 @@ i32 HAL_memAlloc(const char *name, u32 *pPhyAddr, void **pVirAddr, u32 size, u32
     for (u32 tries = 0; tries < allocTries && result != 0; tries++)
         result = hd_common_mem_alloc(name, &phyAddr, &virAddr, size, ddr);
     if (result != 0) {
-        LOG_ERROR("err:hd_common_mem_alloc size 0x%x, ddr %u, ret=%d ", size, ddr + 1, result);
+        LOG_ERROR("err:hd_common_mem_alloc size 0x%x, ddr %u, ret=%d \r", size, ddr + 1, result);
         showPools();
         LOG_WARN("alloc times: %d", allocTries);
         return -1;
@@ -169,7 +169,7 @@ i32 HAL_memFree(u32 phyAddr, void *virAddr)
         LOG_ERROR("SAL_memListDel ERROR!!!");
     i32 result = hd_common_mem_free(phyAddr, virAddr);
     if (result != 0) {
-        LOG_ERROR("hd_common_mem_free fail, ret=%d", result);
+        LOG_ERROR("hd_common_mem_free fail, ret=%d\r", result);
         return -1;
     }
     return 0;
@@ -194,7 +194,7 @@ i32 HAL_memUmap(void *virAddr, u32 size)
         return -1;
     i32 result = hd_common_mem_munmap(virAddr, size);
     if (result != 0) {
-        LOG_ERROR("hd_common_mem_munmap(%d) !!", result);
+        LOG_ERROR("hd_common_mem_munmap(%d) !!\r", result);
         return -1;
     }
     return 0;
