@@ -5,6 +5,7 @@
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
+#include "vproc/dup_device.h"
 #include "vproc/dup_drv.h"
 #include "vproc/dup_hal_chn.h"
 #include "vproc/dup_op.h"

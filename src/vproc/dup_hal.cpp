@@ -2,27 +2,19 @@
 #include "vproc/dup_hal.h"
 
 #include <iterator>
-#include <span>
 
 #include "board/capture.h"
 #include "board/processing.h"
 #include "board/video_decoder.h"
-#include "capture/capt_geometry.h"
-#include "capture/vi_common.h"
 #include "capture/vi_isif.h"
-#include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "system/capabilities.h"
-#include "system/hardware_record.h"
-#include "system/resource.h"
+#include "vproc/dup_device.h"
 #include "vproc/dup_hal_chn.h"
 
 LOG_SOURCE("DSP", "dup_hal");
 
 namespace {
-
-constexpr u32 ISP_COUNT = 3;
 
 /** The device that each ISP feeds, for the switch between one and two exposures a picture. */
 struct VPROC_SHDR_CTRL {
@@ -31,135 +23,10 @@ struct VPROC_SHDR_CTRL {
     u32 outputPath;
 };
 
-VPROC_SHDR_CTRL g_stVproShdrCtrl[ISP_COUNT];
-
-/** Which camera's pictures a device gets, and from which ISP. */
-struct DeviceSource {
-    u32 camera;
-    u32 isp;
-};
-
-/** Devices are taken in the order of the cameras, and two for each where objects are chained. */
-DeviceSource sourceOfDevice(u32 controlPath)
-{
-    u32 device = controlPath >> 16 & 0xFF;
-    u32 camera = BoardTypeParse_IsBindVprc() ? device / 2 : device;
-    return camera < ISP_COUNT ? DeviceSource{camera, camera} : DeviceSource{0, 0};
-}
-
-/** What a device is told about its pictures, by the kind of the camera. */
-struct InputKind {
-    u32 pipe;
-    u32 largestFunction; // what it makes room for
-    u32 function;
-    u32 pixelFormat;
-};
-
-constexpr InputKind cameraInputs[] = {
-    {0xFE, 0x870000, 0x830000, SOC_FORMAT_RAW_SHDR}, // VI_MODE_VISIBLE
-    {0xFE, 0x10000, 0x10000, SOC_FORMAT_RAW},        // VI_MODE_INFRARED
-    {0xFE, 0, 0, SOC_FORMAT_NV12_CAPTURE},           // VI_MODE_FIVE_MEGAPIXEL
-    {0x20, 0, 0, SOC_FORMAT_YUV422},                 // VI_MODE_USB_CAMERA
-};
-constexpr InputKind objectInput = {0x40, 0, 0, SOC_FORMAT_NV12};
-constexpr u32 noIsp = 0xFFFF;
-
-struct DeviceSize {
-    u32 width;
-    u32 height;
-};
-
-/** Takes a device with its input and outputs, and opens its control path. */
-i32 takeDevice(DUP_HAL_MOD_PRM &prm)
-{
-    RESOURCE_PRM device = {}, port = {};
-    i32 ret = resourceGet(RESOURCE_PROCESSING_DEVICE, &device);
-    port.dev = device.val1;
-    if (ret == 0)
-        ret = resourceGet(RESOURCE_PROCESSING_INPUT, &port);
-    prm.inputId = port.val1;
-    for (DUP_HAL_CHN &chn : prm.chn) {
-        if (ret == 0)
-            ret = resourceGet(RESOURCE_PROCESSING_OUTPUT, &port);
-        chn.outId = port.val1;
-    }
-    if (ret != 0) {
-        LOG_ERROR("resourceGet error , ret = %d", ret);
-        return -1;
-    }
-    ret = hd_videoproc_open(0, device.dev, &prm.controlPath);
-    if (ret != 0)
-        LOG_ERROR("video proc open failed! %d 0x%x", ret, device.dev);
-    return ret;
-}
-
-/** Tells the device what comes in. */
-i32 setInput(DUP_HAL_MOD_PRM &prm, DeviceSize size)
-{
-    auto [camera, isp] = sourceOfDevice(prm.controlPath);
-    u32 mode = dsp::viAbility(camera, VI_MODE_TYPE);
-    const InputKind &kind = prm.isRear ? objectInput : cameraInputs[mode];
-    prm.isp = mode == VI_MODE_USB_CAMERA ? noIsp : isp;
-
-    SOC_PROCESSING_INPUT input = {
-        .width = size.width,
-        .height = size.height,
-        .pixelFormat = kind.pixelFormat,
-        .direction = SOC_MIRROR_Y,
-        .ratio = SOC_EVERY_PICTURE,
-    };
-    SOC_PROCESSING_CONFIG config = {kind.pipe, prm.isp, {kind.largestFunction, 0}, input};
-    SOC_PROCESSING_CTRL ctrl = {kind.function, prm.chn[0].outId};
-    i32 ret = hd_videoproc_set(prm.controlPath, HD_VIDEOPROC_PARAM_DEV_CONFIG, &config);
-    if (ret == 0)
-        ret = hd_videoproc_set(prm.controlPath, HD_VIDEOPROC_PARAM_CTRL, &ctrl);
-    if (ret != 0)
-        LOG_ERROR("hd_videoproc_set failed %d 0x%x", ret, prm.controlPath);
-    return ret;
-}
-
-void openOutputs(DUP_HAL_MOD_PRM &prm)
-{
-    for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
-        DUP_HAL_CHN &chn = prm.chn[ch];
-        LOG_INFO("vproc in 0x%x out 0x%x", prm.inputId, chn.outId);
-        if (i32 ret = hd_videoproc_open(prm.inputId, chn.outId, &chn.path))
-            LOG_ERROR("vdfr path open failed ret %d i %d vprocGroup 0x%x vprocout 0x%x", ret, ch,
-                      prm.inputId, chn.outId);
-        LOG_INFO("vprocpath index:%d = 0x%x(%d)", ch, chn.path, chn.path);
-    }
-}
-
-/** Lets channel 0 show the pictures as they come. */
-i32 setFirstOutput(const DUP_HAL_MOD_PRM &prm, DeviceSize size, u32 ddr)
-{
-    u32 path = prm.chn[0].path;
-    SOC_PROCESSING_INPUT input;
-    if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
-        LOG_ERROR("hd_videoproc_get failed %d", ret);
-        return ret;
-    }
-    input.direction = 0;
-    if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
-        LOG_ERROR("hd_videoproc_set failed %d", ret);
-        return ret;
-    }
-    SOC_PROCESSING_OUTPUT output = {
-        .width = size.width,
-        .height = size.height,
-        .pixelFormat = SOC_FORMAT_NV12,
-        .ratio = SOC_EVERY_PICTURE,
-        .depth = prm.isRear,
-    };
-    if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_OUTPUT_PARAM, &output)) {
-        LOG_ERROR("hd_videoproc_set ret %d path 0x%x", ret, path);
-        return ret;
-    }
-    return dsp::chooseDdr(path, ddr);
-}
+VPROC_SHDR_CTRL g_stVproShdrCtrl[DUP_ISP_COUNT];
 
 /** Brings up the device of an object. */
-i32 initModule(u32 idx, DUP_HAL_MODULE *hal, DeviceSize size, bool isRear)
+i32 initModule(u32 idx, DUP_HAL_MODULE *hal, u32 width, u32 height, bool isRear)
 {
     if (hal->prm) {
         LOG_ERROR("handle is %p idx = %d", hal, hal->objIdx);
@@ -172,16 +39,11 @@ i32 initModule(u32 idx, DUP_HAL_MODULE *hal, DeviceSize size, bool isRear)
     }
     *hal = {idx, prm};
     prm->isRear = isRear;
-    bool isReady = takeDevice(*prm) == 0 && setInput(*prm, size) == 0;
-    if (isReady) {
-        openOutputs(*prm);
-        isReady = setFirstOutput(*prm, size, dsp::ddrOfObject(idx)) == 0;
-    }
-    if (!isReady) {
+    if (dsp::openDevice(*prm, width, height, dsp::ddrOfObject(idx)) != 0) {
         LOG_ERROR("Init Vpss Group Failed!!!");
         return -1;
     }
-    if (!isRear && prm->isp < ISP_COUNT)
+    if (!isRear && prm->isp < DUP_ISP_COUNT)
         g_stVproShdrCtrl[prm->isp] = {VI_WDR_LINEAR, prm->controlPath, prm->chn[0].path};
     return 0;
 }
@@ -206,7 +68,7 @@ i32 bindOutput(DUP_HAL_MODULE *hal, u32 ch, u32 peerInput)
     LOG_WARN("Attention please!for this bind,vproc as the src!");
     const DUP_HAL_CHN &chn = hal->prm->chn[ch];
     DUP_CHN_ATTR attr = {.sourcePath = hal->prm->chn[0].path};
-    if (i32 ret = Dup_halVprocSetChnAttr(dupChnKind(ch), chn.path, &attr)) {
+    if (i32 ret = Dup_halVprocSetChnAttr(dsp::channelKind(ch), chn.path, &attr)) {
         LOG_ERROR("Dup_halVpssSetChnAttr error %d,0x%x!!!", ret, chn.path);
         return -1;
     }
@@ -255,33 +117,13 @@ i32 bindInput(u32 input, const DUP_BIND_PRM &source)
 
 } // namespace
 
-u32 dsp::ddrOfObject(u32 idx)
-{
-    u32 firstCameraObjects = BoardTypeParse_IsBindVprc() ? 2 : 1;
-    return Cpld_getDdrNum() == 2 && idx < firstCameraObjects;
-}
-
-i32 dsp::chooseDdr(u32 path, u32 ddr)
-{
-    SOC_PROCESSING_BUFFERS buffers;
-    if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_BUFFERS_PARAM, &buffers)) {
-        LOG_ERROR("hd_videoproc_get error.ret: %d", ret);
-        return ret;
-    }
-    buffers.ddr = ddr;
-    i32 ret = hd_videoproc_set(path, SOC_PROCESSING_BUFFERS_PARAM, &buffers);
-    if (ret != 0)
-        LOG_ERROR("hd_videoproc_set error.ret: %d", ret);
-    return ret;
-}
-
 i32 Dup_halCreateMod(u32 idx, DUP_HAL_MODULE *hal, const DUP_HAL_CREATE_PRM *create)
 {
     if (!hal || !create) {
         LOG_ERROR("handle is %p ", hal);
         return -1;
     }
-    if (initModule(idx, hal, {create->width, create->height}, false) != 0)
+    if (initModule(idx, hal, create->width, create->height, false) != 0)
         return -1;
     DUP_BIND_PRM source = {.modId = create->isFromDecoder ? SYSTEM_MOD_ID_VDEC : SYSTEM_MOD_ID_CAPT,
                            .chnIdx = create->port,
@@ -313,7 +155,7 @@ i32 Dup_halCreateModAndBind(u32 idx, DUP_HAL_MODULE *hal, DUP_HAL_MODULE *srcHal
         LOG_ERROR("Dup_halResetOutChnAttr failed. src idx %d", srcOutChn);
         return -1;
     }
-    if (initModule(idx, hal, {create->width, create->height}, true) != 0)
+    if (initModule(idx, hal, create->width, create->height, true) != 0)
         return -1;
     DUP_BIND_PRM bind = {
         .modId = SYSTEM_MOD_ID_DUP, .chnIdx = hal->prm->inputId, .bindType = DUP_BIND_OUTPUT};
@@ -434,7 +276,7 @@ i32 Dup_halSetInMirror(DUP_HAL_MODULE *hal, u32 mode)
 
 i32 Dup_halSetWdrMode(u32 isp, u32 wdrMode)
 {
-    if (isp >= ISP_COUNT) {
+    if (isp >= DUP_ISP_COUNT) {
         LOG_ERROR("not enough chan");
         return -1;
     }
@@ -463,7 +305,7 @@ i32 Dup_halSetWdrMode(u32 isp, u32 wdrMode)
 
 i32 Dup_halGetWdrStatus(u32 isp, u32 *isOn)
 {
-    if (isp >= ISP_COUNT || !isOn) {
+    if (isp >= DUP_ISP_COUNT || !isOn) {
         LOG_ERROR("not enough chan %d %p", isp, isOn);
         return -1;
     }

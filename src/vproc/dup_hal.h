@@ -70,10 +70,6 @@ i32 Dup_halGetWdrStatus(u32 isp, u32 *isOn);
 
 namespace dsp {
 
-/** The memory chip for an object's pictures: with two chips, the first camera has its own. */
-u32 ddrOfObject(u32 idx);
-i32 chooseDdr(u32 path, u32 ddr);
-
 /** The number that status tables show for an out channel. */
 constexpr u32 channelLabel(u32 ch)
 {

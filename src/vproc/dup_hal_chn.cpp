@@ -1,21 +1,19 @@
 // The out channels of frame distribution on the SoC's video-processing unit.
 #include "vproc/dup_hal_chn.h"
 
-#include <bit>
 #include <iterator>
 
 #include "board/processing.h"
 #include "platform/align.h"
-#include "platform/cleanup.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
+#include "vproc/dup_device.h"
 
 LOG_SOURCE("DSP", "dup_hal");
 
 namespace {
 
-constexpr u32 longestWait = 1000; // milliseconds
-constexpr u32 unitAlign = 16;     // the unit's own line alignment, in pixels
+constexpr u32 unitAlign = 16; // the unit's own line alignment, in pixels
 
 // What an extended channel cuts out always fills a picture of this size.
 constexpr u32 cropWidth = 1920;
@@ -23,13 +21,13 @@ constexpr u32 cropHeight = 1080;
 
 constexpr u32 outputParameter(u32 kind)
 {
-    return kind == DUP_CHN_EXTENDED ? SOC_PROCESSING_EXTENDED_PARAM : SOC_PROCESSING_OUTPUT_PARAM;
+    return kind == DUP_KIND_EXTENDED ? SOC_PROCESSING_EXTENDED_PARAM : SOC_PROCESSING_OUTPUT_PARAM;
 }
 
 constexpr u32 cropParameter(u32 kind)
 {
-    return kind == DUP_CHN_EXTENDED ? SOC_PROCESSING_EXTENDED_CROP_PARAM
-                                    : SOC_PROCESSING_OUTPUT_CROP_PARAM;
+    return kind == DUP_KIND_EXTENDED ? SOC_PROCESSING_EXTENDED_CROP_PARAM
+                                     : SOC_PROCESSING_OUTPUT_CROP_PARAM;
 }
 
 constexpr SOC_PROCESSING_CROP toUnit(const DUP_CROP_ATTR &crop, u32 multiple)
@@ -54,19 +52,6 @@ i32 resize(u32 kind, u32 path, u32 width, u32 height)
     return hd_videoproc_set(path, outputParameter(kind), &output);
 }
 
-/** Takes the first free slot; DUP_FRAME_SLOTS when all are lent. */
-u32 takeSlot(std::atomic<u32> &usedMask)
-{
-    u32 used = usedMask;
-    u32 slot;
-    do {
-        slot = std::countr_one(used);
-        if (slot >= DUP_FRAME_SLOTS)
-            return DUP_FRAME_SLOTS;
-    } while (!usedMask.compare_exchange_weak(used, used | 1U << slot));
-    return slot;
-}
-
 // These log in their caller's name.
 
 bool isUsable(const DUP_HAL_MODULE *hal, const void *data, const char *noData,
@@ -74,19 +59,9 @@ bool isUsable(const DUP_HAL_MODULE *hal, const void *data, const char *noData,
 {
     if (hal && data)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "%s",
-                  hal ? noData : "Dup Hal Module is NULL !!!");
+    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
+                  hal ? noData : "Dup Hal Module is NULL !!!", data);
     return false;
-}
-
-bool readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output,
-                const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
-{
-    i32 ret = hd_videoproc_get(path, outputParameter(kind), &output);
-    if (ret != 0)
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                      "hd_videoproc_get ret %d path 0x%x", ret, path);
-    return ret == 0;
 }
 
 bool writeOutput(u32 kind, u32 path, const SOC_PROCESSING_OUTPUT &output,
@@ -112,6 +87,16 @@ i32 startWithSource(DUP_HAL_MODULE *hal, u32 ch, const char *function = __builti
 }
 
 } // namespace
+
+bool dsp::readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output, const char *function,
+                     int line)
+{
+    i32 ret = hd_videoproc_get(path, outputParameter(kind), &output);
+    if (ret != 0)
+        writeLog(logSource, LOG_LEVEL_ERROR, function, line, "hd_videoproc_get ret %d path 0x%x",
+                 ret, path);
+    return ret == 0;
+}
 
 i32 Dup_halRotation(u32 rotation, u32 *direction)
 {
@@ -151,7 +136,7 @@ i32 Dup_halVprocSetChnAttr(u32 kind, u32 path, const DUP_CHN_ATTR *attr)
     u32 direction;
     Dup_halRotation(attr->rotation, &direction);
     SOC_PROCESSING_OUTPUT output;
-    if (!readOutput(kind, path, output))
+    if (!dsp::readOutput(kind, path, output))
         return -1;
     if (output.width == attr->width && output.height == attr->height &&
         output.direction == direction && attr->align == unitAlign) {
@@ -159,7 +144,7 @@ i32 Dup_halVprocSetChnAttr(u32 kind, u32 path, const DUP_CHN_ATTR *attr)
         return 0;
     }
 
-    output.source = kind == DUP_CHN_EXTENDED ? attr->sourcePath : 0;
+    output.source = kind == DUP_KIND_EXTENDED ? attr->sourcePath : 0;
     output.width = attr->width;
     output.height = attr->height;
     output.pixelFormat = attr->format == SAL_FORMAT_GREY ? SOC_FORMAT_GREY : SOC_FORMAT_NV12;
@@ -201,7 +186,7 @@ i32 Dup_halSetOutChnAttr(DUP_HAL_MODULE *hal, u32 ch, const DUP_OUT_ATTR *attr)
                         .align = attr->align};
     LOG_INFO("width = %d,height = %d,depth = %d,dir = %d,format %x, align %d", set.width,
              set.height, set.depth, set.rotation, set.format, set.align);
-    if (i32 ret = Dup_halVprocSetChnAttr(dupChnKind(ch), hal->prm->chn[ch].path, &set)) {
+    if (i32 ret = Dup_halVprocSetChnAttr(dsp::channelKind(ch), hal->prm->chn[ch].path, &set)) {
         LOG_ERROR("set chn Attr error %d", ret);
         return -1;
     }
@@ -214,10 +199,10 @@ i32 Dup_halSetOutChnRotate(DUP_HAL_MODULE *hal, u32 ch, const u32 *rotation)
         return -1;
     u32 path = hal->prm->chn[ch].path;
     SOC_PROCESSING_OUTPUT output;
-    if (!readOutput(dupChnKind(ch), path, output))
+    if (!dsp::readOutput(dsp::channelKind(ch), path, output))
         return -1;
     Dup_halRotation(*rotation, &output.direction);
-    if (!writeOutput(dupChnKind(ch), path, output))
+    if (!writeOutput(dsp::channelKind(ch), path, output))
         return -1;
     if (i32 ret = Dup_halStartChn(hal, ch))
         LOG_ERROR("start vproc chn error %d", ret);
@@ -235,10 +220,10 @@ i32 Dup_halSetOutChnDepth(DUP_HAL_MODULE *hal, u32 ch, const u32 *depth)
         return -1;
     }
     SOC_PROCESSING_OUTPUT output;
-    if (!readOutput(dupChnKind(ch), path, output))
+    if (!dsp::readOutput(dsp::channelKind(ch), path, output))
         return -1;
     output.depth = *depth;
-    if (!writeOutput(dupChnKind(ch), path, output))
+    if (!writeOutput(dsp::channelKind(ch), path, output))
         return -1;
     if (i32 ret = Dup_halStartChn(hal, ch))
         LOG_ERROR("start vproc chn error %d", ret);
@@ -252,7 +237,8 @@ i32 Dup_halSetOutChnCrop(DUP_HAL_MODULE *hal, u32 ch, const DUP_CROP_ATTR *crop)
     SOC_PROCESSING_CROP window = toUnit(*crop, 1);
     i32 ret = Dup_halStopChn(hal, ch);
     if (ret == 0)
-        ret = hd_videoproc_set(hal->prm->chn[ch].path, cropParameter(dupChnKind(ch)), &window);
+        ret =
+            hd_videoproc_set(hal->prm->chn[ch].path, cropParameter(dsp::channelKind(ch)), &window);
     if (ret == 0 && crop->start)
         ret = Dup_halStartChn(hal, ch);
     if (ret != 0) {
@@ -270,7 +256,7 @@ i32 Dup_halSetPhyInChnScaleandCrop(DUP_HAL_MODULE *hal, u32 ch, const DUP_CROP_A
              crop->width, crop->height);
     u32 path = hal->prm->chn[0].path;
     SOC_PROCESSING_CROP window = toUnit(*crop, 4);
-    i32 ret = resize(DUP_CHN_PHYSICAL, path, crop->width, crop->height);
+    i32 ret = resize(DUP_KIND_PHYSICAL, path, crop->width, crop->height);
     if (ret == 0)
         ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_CROP_PARAM, &window);
     if (ret != 0) {
@@ -292,7 +278,7 @@ i32 Dup_halSetOutChnScaleandCrop(DUP_HAL_MODULE *hal, u32 ch, const DUP_CROP_ATT
     u32 path = hal->prm->chn[ch].path;
     i32 ret = hd_videoproc_set(path, SOC_PROCESSING_EXTENDED_CROP_PARAM, &window);
     if (ret == 0)
-        ret = resize(DUP_CHN_EXTENDED, path, cropWidth, cropHeight);
+        ret = resize(DUP_KIND_EXTENDED, path, cropWidth, cropHeight);
     if (ret != 0) {
         LOG_ERROR("vproc path 0x%x ret %d", ch, ret);
         return -1;
@@ -307,7 +293,8 @@ i32 Dup_halSetOutChnEnable(DUP_HAL_MODULE *hal, u32 ch, u32 enable)
         return -1;
     }
     u32 path = hal->prm->chn[ch].path;
-    if (i32 ret = enable == 1 ? hd_videoproc_start(path) : hd_videoproc_stop(path)) {
+    i32 ret = enable == 1 ? hd_videoproc_start(path) : hd_videoproc_stop(path);
+    if (ret != 0 && ret != SOC_PROCESSING_NOT_STARTED) {
         LOG_ERROR("vproc 0x%x %s err! ret %d ", path, enable == 1 ? "start" : "stop", ret);
         return -1;
     }
@@ -359,90 +346,17 @@ i32 Dup_halResetOutChnAttr(DUP_HAL_MODULE *hal, u32 ch, u32 ddr)
     u32 path = hal->prm->chn[ch].path;
     if (ch != 0) { // whose settings belong to all extended channels
         SOC_PROCESSING_OUTPUT nothing;
-        nothing.source = dupChnKind(ch) == DUP_CHN_EXTENDED ? hal->prm->chn[0].path : 0;
+        nothing.source = dsp::channelKind(ch) == DUP_KIND_EXTENDED ? hal->prm->chn[0].path : 0;
         SOC_PROCESSING_CROP wholePicture;
-        i32 ret = hd_videoproc_set(path, outputParameter(dupChnKind(ch)), &nothing);
+        i32 ret = hd_videoproc_set(path, outputParameter(dsp::channelKind(ch)), &nothing);
         if (ret == 0)
-            ret = hd_videoproc_set(path, cropParameter(dupChnKind(ch)), &wholePicture);
+            ret = hd_videoproc_set(path, cropParameter(dsp::channelKind(ch)), &wholePicture);
         if (ret != 0) {
             LOG_ERROR("vproc path 0x%x ret %d", ch, ret);
             return -1;
         }
     }
     return dsp::chooseDdr(path, ddr);
-}
-
-i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
-{
-    if (!isUsable(hal, frame, "pst is NULL"))
-        return -1;
-    DUP_HAL_CHN &chn = hal->prm->chn[ch];
-    u32 slot = takeSlot(chn.usedMask);
-    if (slot == DUP_FRAME_SLOTS) {
-        LOG_ERROR("Dup out chn %d No Buff to Get Video Frame , uiUsed %d !!!!", ch,
-                  chn.usedMask.load());
-        return -1;
-    }
-    dsp::Cleanup giveSlotBack([&] { chn.usedMask &= ~(1U << slot); });
-
-    SOC_VIDEO_FRAME &record = chn.frames[slot];
-    for (;;) {
-        record = {};
-        if (i32 ret = hd_videoproc_pull_out_buf(chn.path, &record, longestWait)) {
-            LOG_WARN("get Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
-            return -1;
-        }
-        SOC_PROCESSING_OUTPUT wanted;
-        bool isKnown = readOutput(dupChnKind(ch), chn.path, wanted);
-        if (isKnown && record.width == wanted.width && record.height == wanted.height)
-            break;
-
-        // The unit has held a picture of the size before.
-        LOG_INFO("[outchan %d] get frame w %d h %d error ,need  w %d, h %d !!!", ch, record.width,
-                 record.height, wanted.width, wanted.height);
-        i32 ret = hd_videoproc_release_out_buf(chn.path, &record);
-        if (ret != 0)
-            LOG_ERROR(" Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
-        if (ret != 0 || !isKnown)
-            return -1;
-    }
-    giveSlotBack.dismiss();
-    frame->pVideoFrame = &record;
-    frame->frameNum = slot;
-    frame->width = record.planeWidth[0];
-    frame->height = record.planeHeight[0];
-    return 0;
-}
-
-i32 Dup_halPutOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
-{
-    if (!isUsable(hal, frame, "pst is NULL"))
-        return -1;
-    if (ch >= DUP_MAX_CHN) {
-        LOG_ERROR("outChn %d, max chan %d", ch, DUP_MAX_CHN);
-        return -1;
-    }
-    if (!frame->pVideoFrame) {
-        LOG_ERROR("vb already release !!");
-        return 0;
-    }
-    DUP_HAL_CHN &chn = hal->prm->chn[ch];
-    i32 ret = hd_videoproc_release_out_buf(chn.path, frame->pVideoFrame);
-    chn.usedMask &= ~(1U << frame->frameNum % DUP_FRAME_SLOTS);
-    if (ret != 0) {
-        LOG_ERROR(" Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
-        return -1;
-    }
-    return 0;
-}
-
-i32 Dup_halFillFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
-{
-    if (!isUsable(hal, frame, "pst is NULL"))
-        return -1;
-    frame->pVideoFrame = &hal->prm->chn[ch].frames[0];
-    *frame->pVideoFrame = {};
-    return 0;
 }
 
 i32 Dup_halStatusInfo(const DUP_HAL_MODULE *hal, u32 idx)
@@ -456,7 +370,7 @@ i32 Dup_halStatusInfo(const DUP_HAL_MODULE *hal, u32 idx)
     for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
         const DUP_HAL_CHN &chn = hal->prm->chn[ch];
         SOC_PROCESSING_OUTPUT output;
-        if (i32 ret = hd_videoproc_get(chn.path, outputParameter(dupChnKind(ch)), &output))
+        if (i32 ret = hd_videoproc_get(chn.path, outputParameter(dsp::channelKind(ch)), &output))
             LOG_WARN("hd_videoproc_set ret %d spath 0x%x", ret, chn.path);
         else
             SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "|%9d|%5d|%7d|%8d|%5d\n", idx,

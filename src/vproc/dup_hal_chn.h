@@ -1,7 +1,8 @@
-// What an out channel shows - size, turn, pace, crop - and the pictures that it lends. Called by
-// the channel operations, which hold the object's lock, except for pictures.
+// What an out channel shows: size, turn, pace, crop. Called by the channel operations, which hold
+// the object's lock.
 #pragma once
 
+#include "board/processing.h"
 #include "vproc/dup_hal.h"
 
 /** How the unit shows a channel's pictures. */
@@ -17,12 +18,7 @@ struct DUP_CHN_ATTR {
     u32 align = 0;
 };
 
-enum DUP_CHN_KIND : u32 { DUP_CHN_PHYSICAL, DUP_CHN_EXTENDED };
-
-constexpr DUP_CHN_KIND dupChnKind(u32 ch)
-{
-    return ch < DUP_FIRST_EXTENDED ? DUP_CHN_PHYSICAL : DUP_CHN_EXTENDED;
-}
+enum DUP_CHN_KIND : u32 { DUP_KIND_PHYSICAL, DUP_KIND_EXTENDED };
 
 extern "C" {
 i32 Dup_halVprocSetChnAttr(u32 kind, u32 path, const DUP_CHN_ATTR *attr);
@@ -45,12 +41,19 @@ i32 Dup_halStopChn(DUP_HAL_MODULE *hal, u32 ch);
 /** Clears what the last owner has set, and chooses the memory chip. */
 i32 Dup_halResetOutChnAttr(DUP_HAL_MODULE *hal, u32 ch, u32 ddr);
 
-/** The next picture, lent until it is put back; waits up to a second. */
-i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame);
-i32 Dup_halPutOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame);
-/** Attaches the channel's first record, cleared, for a picture from elsewhere. */
-i32 Dup_halFillFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame);
-
 /** Prints a table of the channels. */
 i32 Dup_halStatusInfo(const DUP_HAL_MODULE *hal, u32 idx);
 }
+
+namespace dsp {
+
+constexpr DUP_CHN_KIND channelKind(u32 ch)
+{
+    return ch < DUP_FIRST_EXTENDED ? DUP_KIND_PHYSICAL : DUP_KIND_EXTENDED;
+}
+
+/** What a path gives out at present; a failure is logged in the caller's name. */
+bool readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output,
+                const char *function = __builtin_FUNCTION(), int line = __builtin_LINE());
+
+} // namespace dsp

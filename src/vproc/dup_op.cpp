@@ -8,6 +8,7 @@
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "vproc/dup_drv.h"
+#include "vproc/dup_frame.h"
 #include "vproc/dup_hal_chn.h"
 
 LOG_SOURCE("DSP", "dup_drv");

@@ -219,6 +219,9 @@ TEST(Dup, CommandsSetTheUnit)
 
         EXPECT_EQ(consumer.set(DUP_CMD_SET_OUTCHN_CROP, DUP_CROP_ATTR{1, 5, 5, 96, 54, 0}), 0);
         EXPECT_EQ(hd_videoproc_stop(path), SOC_PROCESSING_NOT_STARTED);
+        EXPECT_EQ(consumer.set(DUP_CMD_SET_OUTCHN_STOP, 0U), 0);
+        EXPECT_EQ(consumer.set(DUP_CMD_SET_OUTCHN_START, 0U), 0);
+        EXPECT_EQ(hd_videoproc_stop(path), 0);
         EXPECT_EQ(consumer.set(DUP_CMD(0x700555), 0U), 0);
         EXPECT_EQ(DUP_askChanSetParam(consumer.handle, nullptr), -1);
         DUP_CMD_PRM noData = {DUP_CMD_SET_OUTCHN};

@@ -1,0 +1,165 @@
+// Brings up devices of the SoC's video-processing unit.
+#include "vproc/dup_device.h"
+
+#include "board/processing.h"
+#include "capture/vi_common.h"
+#include "platform/log.h"
+#include "system/capabilities.h"
+#include "system/hardware_record.h"
+#include "system/resource.h"
+
+LOG_SOURCE("DSP", "dup_hal");
+
+namespace {
+
+/** Devices are taken in the order of the cameras: one for each, or two where objects are chained.
+ */
+u32 cameraOfDevice(u32 controlPath)
+{
+    u32 device = controlPath >> 16 & 0xFF;
+    u32 camera = BoardTypeParse_IsBindVprc() ? device / 2 : device;
+    return camera < DUP_ISP_COUNT ? camera : 0;
+}
+
+/** What a device is told about its pictures, by the kind of the camera. */
+struct InputKind {
+    u32 pipe;
+    u32 largestFunction; // what it makes room for
+    u32 function;
+    u32 pixelFormat;
+};
+
+constexpr InputKind cameraInputs[] = {
+    {0xFE, 0x870000, 0x830000, SOC_FORMAT_RAW_SHDR}, // VI_MODE_VISIBLE
+    {0xFE, 0x10000, 0x10000, SOC_FORMAT_RAW},        // VI_MODE_INFRARED
+    {0xFE, 0, 0, SOC_FORMAT_NV12_CAPTURE},           // VI_MODE_FIVE_MEGAPIXEL
+    {0x20, 0, 0, SOC_FORMAT_YUV422},                 // VI_MODE_USB_CAMERA
+};
+constexpr InputKind objectInput = {0x40, 0, 0, SOC_FORMAT_NV12};
+constexpr u32 noIsp = 0xFFFF;
+
+/** Takes the ids of a device, its input and its outputs. */
+bool takeIds(DUP_HAL_MOD_PRM &prm, RESOURCE_PRM &device)
+{
+    if (resourceGet(RESOURCE_PROCESSING_DEVICE, &device) != 0)
+        return false;
+    RESOURCE_PRM port = {.val1 = 0, .val2 = 0, .dev = device.val1};
+    if (resourceGet(RESOURCE_PROCESSING_INPUT, &port) != 0)
+        return false;
+    prm.inputId = port.val1;
+    for (DUP_HAL_CHN &chn : prm.chn) {
+        if (resourceGet(RESOURCE_PROCESSING_OUTPUT, &port) != 0)
+            return false;
+        chn.outId = port.val1;
+    }
+    return true;
+}
+
+/** Takes a device, and opens its control path. */
+i32 takeDevice(DUP_HAL_MOD_PRM &prm)
+{
+    RESOURCE_PRM device = {};
+    if (!takeIds(prm, device)) {
+        LOG_ERROR("resourceGet error , ret = %d", -1);
+        return -1;
+    }
+    i32 ret = hd_videoproc_open(0, device.dev, &prm.controlPath);
+    if (ret != 0)
+        LOG_ERROR("video proc open failed! %d 0x%x", ret, device.dev);
+    return ret;
+}
+
+/** Tells the device what comes in. */
+i32 setInput(DUP_HAL_MOD_PRM &prm, u32 width, u32 height)
+{
+    u32 camera = cameraOfDevice(prm.controlPath);
+    u32 mode = dsp::viAbility(camera, VI_MODE_TYPE);
+    const InputKind &kind = prm.isRear ? objectInput : cameraInputs[mode];
+    prm.isp = mode == VI_MODE_USB_CAMERA ? noIsp : camera;
+
+    SOC_PROCESSING_INPUT input = {
+        .width = width,
+        .height = height,
+        .pixelFormat = kind.pixelFormat,
+        .direction = SOC_MIRROR_Y, // that it can, not that it does
+        .ratio = SOC_EVERY_PICTURE,
+    };
+    SOC_PROCESSING_CONFIG config = {kind.pipe, prm.isp, {kind.largestFunction, 0}, input};
+    SOC_PROCESSING_CTRL ctrl = {kind.function, prm.chn[0].outId};
+    i32 ret = hd_videoproc_set(prm.controlPath, HD_VIDEOPROC_PARAM_DEV_CONFIG, &config);
+    if (ret == 0)
+        ret = hd_videoproc_set(prm.controlPath, HD_VIDEOPROC_PARAM_CTRL, &ctrl);
+    if (ret != 0)
+        LOG_ERROR("hd_videoproc_set failed %d 0x%x", ret, prm.controlPath);
+    return ret;
+}
+
+void openOutputs(DUP_HAL_MOD_PRM &prm)
+{
+    for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
+        DUP_HAL_CHN &chn = prm.chn[ch];
+        LOG_INFO("vproc in 0x%x out 0x%x", prm.inputId, chn.outId);
+        if (i32 ret = hd_videoproc_open(prm.inputId, chn.outId, &chn.path))
+            LOG_ERROR("vdfr path open failed ret %d i %d vprocGroup 0x%x vprocout 0x%x", ret, ch,
+                      prm.inputId, chn.outId);
+        LOG_INFO("vprocpath index:%d = 0x%x(%d)", ch, chn.path, chn.path);
+    }
+}
+
+/** Lets channel 0 show the pictures as they come. */
+i32 setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
+{
+    u32 path = prm.chn[0].path;
+    SOC_PROCESSING_INPUT input;
+    if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
+        LOG_ERROR("hd_videoproc_get failed %d", ret);
+        return ret;
+    }
+    input.direction = 0;
+    if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
+        LOG_ERROR("hd_videoproc_set failed %d", ret);
+        return ret;
+    }
+    SOC_PROCESSING_OUTPUT output = {
+        .width = width,
+        .height = height,
+        .pixelFormat = SOC_FORMAT_NV12,
+        .ratio = SOC_EVERY_PICTURE,
+        .depth = prm.isRear,
+    };
+    if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_OUTPUT_PARAM, &output)) {
+        LOG_ERROR("hd_videoproc_set ret %d path 0x%x", ret, path);
+        return ret;
+    }
+    return dsp::chooseDdr(path, ddr);
+}
+
+} // namespace
+
+i32 dsp::openDevice(DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
+{
+    if (takeDevice(prm) != 0 || setInput(prm, width, height) != 0)
+        return -1;
+    openOutputs(prm);
+    return setFirstOutput(prm, width, height, ddr);
+}
+
+u32 dsp::ddrOfObject(u32 idx)
+{
+    u32 firstCameraObjects = BoardTypeParse_IsBindVprc() ? 2 : 1;
+    return Cpld_getDdrNum() == 2 && idx < firstCameraObjects;
+}
+
+i32 dsp::chooseDdr(u32 path, u32 ddr)
+{
+    SOC_PROCESSING_BUFFERS buffers;
+    if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_BUFFERS_PARAM, &buffers)) {
+        LOG_ERROR("hd_videoproc_get error.ret: %d", ret);
+        return ret;
+    }
+    buffers.ddr = ddr;
+    i32 ret = hd_videoproc_set(path, SOC_PROCESSING_BUFFERS_PARAM, &buffers);
+    if (ret != 0)
+        LOG_ERROR("hd_videoproc_set error.ret: %d", ret);
+    return ret;
+}
