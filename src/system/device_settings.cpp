@@ -2,6 +2,7 @@
 // by the start-up; a host may call them as well.
 #include "system/device_settings.h"
 
+#include "board/isp.h"
 #include "capture/capt_bridge.h"
 #include "capture/capt_geometry.h"
 #include "platform/log.h"
@@ -29,8 +30,6 @@ constexpr Panel panels[] = {
     {{125, 128}, 1024, 600, 60},
     {{131}, 704, 576, 30},
 };
-
-constexpr i32 ISP_KEY_AF_TYPE = 4095;
 
 } // namespace
 
@@ -102,8 +101,8 @@ i32 BoardTypeParse_SetAfType()
 {
     static constexpr BoardSet oneLens = {121, 122, 124};
     // A lens of type 0 becomes -1, which the ISP refuses.
-    Capt_drvIspSetPrm(0, ISP_KEY_AF_TYPE, g_stDspStatus.lensType[0] - 1);
+    Capt_drvIspSetPrm(0, ISP_AF_TYPE_I, g_stDspStatus.lensType[0] - 1);
     if (!oneLens.contains(SystemPrm_getDevBoardType()))
-        Capt_drvIspSetPrm(1, ISP_KEY_AF_TYPE, g_stDspStatus.lensType[1] - 1);
+        Capt_drvIspSetPrm(1, ISP_AF_TYPE_I, g_stDspStatus.lensType[1] - 1);
     return 0;
 }
