@@ -1,4 +1,4 @@
-#include "library.h"
+#include "tests/support/library.h"
 
 #include <gtest/gtest.h>
 
