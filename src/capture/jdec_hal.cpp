@@ -58,42 +58,44 @@ SOC_BITSTREAM writeStream(JDEC_CHAN &chan, const SAL_FRAME_BUF &pic)
     return stream;
 }
 
-i32 Jdec_halCheckPic(const SAL_FRAME_BUF &pic, const SAL_FRAME_BUF &out)
+/** Whether the decoder unit can take the picture, and the caller takes what it gives. */
+bool isTaken(const SAL_FRAME_BUF &pic, const SAL_FRAME_BUF &out, dsp::LogCaller caller = {})
 {
     if (pic.bufLen > blockSize) {
-        LOG_ERROR("hard jdec bufLen %d > 200*1024 ", pic.bufLen);
-        return -1;
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hard jdec bufLen %d > 200*1024 ", pic.bufLen);
+        return false;
     }
     if (u64 pixels = u64(pic.width) * pic.height; pixels > maxPixels) {
-        LOG_ERROR("hard jdec pix %d > %d ", i32(std::min<u64>(pixels, INT32_MAX)), maxPixels);
-        return -1;
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hard jdec pix %d > %d ",
+               i32(std::min<u64>(pixels, INT32_MAX)), maxPixels);
+        return false;
     }
     if (out.dataFormat != SAL_FORMAT_NV12 && out.dataFormat != JDEC_FORMAT_NO_BMP) {
-        LOG_ERROR("dec dataformat 0x%x error!", out.dataFormat);
-        return -1;
+        LOG_AS(caller, LOG_LEVEL_ERROR, "dec dataformat 0x%x error!", out.dataFormat);
+        return false;
     }
-    return 0;
+    return true;
 }
 
-void Jdec_halMemUmap(const SOC_VIDEO_FRAME &frame)
+void unmapFrame(const SOC_VIDEO_FRAME &frame, dsp::LogCaller caller = {})
 {
     auto address = reinterpret_cast<void *>(frame.callerWords[addressWord]);
     if (i32 result = hd_common_mem_munmap(address, frame.callerWords[sizeWord]))
-        LOG_ERROR("mnumap error(%d) !!\r\n\r", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "mnumap error(%d) !!\r\n\r", result);
 }
 
 /** Gives the caller the picture as NV12 with lines of its width. */
-i32 Jdec_halCopyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out)
+i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out, dsp::LogCaller caller = {})
 {
     bool is422 = frame.pixelFormat == SOC_FORMAT_YUV422;
     if (!is422 && frame.pixelFormat != SOC_FORMAT_NV12) {
-        LOG_ERROR("dec dataformat 0x%x error!", frame.pixelFormat);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "dec dataformat 0x%x error!", frame.pixelFormat);
         return -1;
     }
     u32 width = frame.width, height = frame.height;
     u32 size = width * height * 3 / 2;
     if (out.bufLen < size) {
-        LOG_ERROR("decbuf not enough %d < %d", out.bufLen, size);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "decbuf not enough %d < %d", out.bufLen, size);
         return -1;
     }
 
@@ -115,20 +117,20 @@ i32 Jdec_halCopyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out)
 }
 
 /** The channel's bitstream area outlives the channel's end. */
-i32 Jdec_halTakeStreamArea(JDEC_CHAN &chan)
+i32 takeStreamArea(JDEC_CHAN &chan, dsp::LogCaller caller = {})
 {
     u32 block = hd_common_mem_get_block(commonPool, blockSize, ddrId());
     if (block == SOC_NO_BLOCK) {
-        LOG_ERROR("get block fail, blk = 0x%x", block);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "get block fail, blk = 0x%x", block);
         return -1;
     }
     u32 phyAddr = hd_common_mem_blk2pa(block);
     void *address = phyAddr ? hd_common_mem_mmap(0, phyAddr, blockSize) : nullptr;
     if (!address) {
         if (phyAddr == 0)
-            LOG_ERROR("blk2pa fail, blk(0x%x)", block);
+            LOG_AS(caller, LOG_LEVEL_ERROR, "blk2pa fail, blk(0x%x)", block);
         else
-            LOG_ERROR("get va fail, va(0x%x)", 0);
+            LOG_AS(caller, LOG_LEVEL_ERROR, "get va fail, va(0x%x)", 0);
         hd_common_mem_release_block(block);
         return -1;
     }
@@ -183,7 +185,7 @@ i32 Jdec_halJpgCreate(u32 index)
         return -1;
     }
 
-    if (!chan.virAddr && Jdec_halTakeStreamArea(chan) != 0)
+    if (!chan.virAddr && takeStreamArea(chan) != 0)
         return -1;
     chan.created = 1;
     return 0;
@@ -262,7 +264,7 @@ i32 Jdec_halMemAlloc(SOC_VIDEO_FRAME *pFrame, u32 noMap, u32 ddrId)
 
 i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 {
-    if (Jdec_halCheckPic(*pPic, *pOut) != 0)
+    if (!isTaken(*pPic, *pOut))
         return -1;
     // The USB camera's channel feeds the frame distribution and never serves for pictures.
     JDEC_CHAN &chan = gStJdecHalCtrl[JDEC_CHAN_PICTURE];
@@ -281,7 +283,7 @@ i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
     i32 pushed = hd_videodec_push_in_buf(chan.path, &stream, &frame);
     if (pushed != 0) {
         LOG_ERROR("hd_videodec_push_in_buf error(%d) !!\r", pushed);
-        Jdec_halMemUmap(frame); // the release is the block's last
+        unmapFrame(frame); // the release is the block's last
     }
     if (i32 result = hd_videodec_release_out_buf(chan.path, &frame))
         LOG_ERROR("release video frame error(%d) !!\r\n\r", result);
@@ -290,15 +292,15 @@ i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 
     if (i32 result = hd_videodec_pull_out_buf(chan.path, &frame, pullWaitMs)) {
         LOG_ERROR("vdodec_pull error !ret:%d !\r\n\r", result);
-        Jdec_halMemUmap(frame);
+        unmapFrame(frame);
         // The picture may still come: the restart lets go of it and of the block, so that it does
         // not reach the next caller.
         hd_videodec_stop(chan.path);
         hd_videodec_start(chan.path);
         return -1;
     }
-    i32 copied = Jdec_halCopyOut(frame, *pOut);
-    Jdec_halMemUmap(frame);
+    i32 copied = copyOut(frame, *pOut);
+    unmapFrame(frame);
     if (i32 result = hd_common_mem_release_block(frame.block)) {
         LOG_ERROR("release error(%d) !!", result);
         return result;
@@ -308,7 +310,7 @@ i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 
 i32 Jdec_halUsbCamHardProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 {
-    if (Jdec_halCheckPic(*pPic, *pOut) != 0)
+    if (!isTaken(*pPic, *pOut))
         return -1;
     JDEC_CHAN &chan = gStJdecHalCtrl[JDEC_CHAN_USB];
     std::lock_guard guard(chan.lock);

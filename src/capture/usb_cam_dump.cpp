@@ -22,7 +22,7 @@ constexpr u32 pauseMs = 20;
 DUP_CHAN_HANDLE *channel; // asked for once
 
 /** Counts the frames of each second, and reports every 30th. */
-void countFrame()
+void countFrame(dsp::LogCaller caller = {})
 {
     constexpr u64 second = 1000000;
     constexpr u32 reportedSecond = 30;
@@ -36,40 +36,40 @@ void countFrame()
     if (now - start < second)
         return;
     if (++seconds % reportedSecond == 0)
-        LOG_INFO("%ld |%s fps: %d", long(now - start), "dup", frames);
+        LOG_AS(caller, LOG_LEVEL_INFO, "%ld |%s fps: %d", long(now - start), "dup", frames);
     start = now;
     frames = 0;
 }
 
-i32 usbCam_drvAskDup()
+i32 askForChannel(dsp::LogCaller caller = {})
 {
     DUP_ASK_PRM request = {SYSTEM_MOD_ID_CAPT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
     if (DUP_askCreateChan(usbDupIndex, &channel, &request) != 0) {
-        LOG_ERROR("Dup Ask Chn Failed !!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Ask Chn Failed !!!");
         return -1;
     }
-    LOG_WARN("Dup Ask Chn SUCCESS !!!");
+    LOG_AS(caller, LOG_LEVEL_WARN, "Dup Ask Chn SUCCESS !!!");
     return 0;
 }
 
-i32 usbCam_drvSaveYuv(const SAL_FRAME_BUF &frame)
+i32 savePicture(const SAL_FRAME_BUF &frame, dsp::LogCaller caller = {})
 {
     if (frame.phyAddr[0] == 0) {
-        LOG_ERROR("Get physical addr error !!\r");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Get physical addr error !!\r");
         return -1;
     }
     void *pixels = HAL_memMmap(0, frame.phyAddr[0], frame.bufLen);
     if (!pixels) {
-        LOG_ERROR("memory map error !!\r");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "memory map error !!\r");
         return -1;
     }
     i32 written = SAL_WriteFile(dumpPath, pixels, frame.bufLen);
     if (written != 0)
-        LOG_ERROR("SAL_WriteFile err !!\r");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "SAL_WriteFile err !!\r");
     else
-        LOG_WARN("save YUV >>>>>>>>>>>>>>>>> %s SUCCESS !!\r", dumpPath);
+        LOG_AS(caller, LOG_LEVEL_WARN, "save YUV >>>>>>>>>>>>>>>>> %s SUCCESS !!\r", dumpPath);
     if (i32 result = HAL_memUmap(pixels, frame.bufLen)) {
-        LOG_ERROR("HAL_memUmap(%d) !!\r", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "HAL_memUmap(%d) !!\r", result);
         return -1;
     }
     return written;
@@ -79,7 +79,7 @@ i32 usbCam_drvSaveYuv(const SAL_FRAME_BUF &frame)
 
 i32 usbCam_drvGetYUVfromDup()
 {
-    if (!channel && usbCam_drvAskDup() != 0)
+    if (!channel && askForChannel() != 0)
         return -1;
     DUP_OUT_ATTR size = {.width = width, .height = height};
     DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN, &size};
@@ -95,7 +95,7 @@ i32 usbCam_drvGetYUVfromDup()
         return -1;
     }
     countFrame();
-    i32 saved = usbCam_drvSaveYuv(frame);
+    i32 saved = savePicture(frame);
     if (i32 result = DUP_askChanPutFrame(channel, &frame)) {
         LOG_ERROR("DUP_askChanPutFrame err ret:%d!!\r", result);
         return -1;

@@ -19,6 +19,7 @@
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "system/board_driver.h"
 
 LOG_SOURCE("DSP", "vi_usbCamera");
 
@@ -34,7 +35,6 @@ namespace {
 constexpr u32 leastBuffers = 2;
 constexpr u32 frameWaitSeconds = 2;
 constexpr char usbPowerNode[] = "/dev/DDM/misc";
-constexpr u32 DDM_IOC_MISC_USB_POWER = 0x40084D05;
 constexpr u32 powerOffMs = 500;
 constexpr u32 powerOnMs = 1500;
 
@@ -333,12 +333,11 @@ i32 VI_usbCam_PowerReset()
     }
     dsp::Cleanup closeNode([&] { close(fd); });
     constexpr struct {
-        u8 isOn;
+        DDM_MISC power;
         u32 waitMs;
-    } steps[] = {{0, powerOffMs}, {1, powerOnMs}};
+    } steps[] = {{{0, 0, {}}, powerOffMs}, {{0, 1, {}}, powerOnMs}};
     for (auto step : steps) {
-        u8 record[8] = {0, step.isOn};
-        if (i32 result = ioctl(fd, DDM_IOC_MISC_USB_POWER, record)) {
+        if (i32 result = ioctl(fd, DDM_IOC_MISC_USB_POWER, &step.power)) {
             LOG_ERROR("DDM_IOC_MISC_USB_POWER failed!");
             return result;
         }
