@@ -8,11 +8,10 @@
 #include <fstream>
 #include <thread>
 
-#include "board/binding.h"
 #include "board/blocks.h"
 #include "board/control.h"
-#include "board/decoded.h"
 #include "capture/usb_cam_capt.h"
+#include "capture/usb_cam_dump.h"
 #include "capture/vi_usb_camera.h"
 #include "dsp/capture.h"
 #include "dsp/system.h"
@@ -20,12 +19,11 @@
 #include "tests/support/library.h"
 #include "tests/support/log.h"
 #include "tests/support/wait.h"
+#include "vproc/dup_chan.h"
 
 namespace {
 
-constexpr u32 processingInput = 0x24020100; // of the third camera
-
-/** A device of the only board type with a USB camera. */
+/** A device of the only board type with a USB camera, and a consumer of the camera's pictures. */
 class UsbCapture : public testing::Test {
 protected:
     void SetUp() override
@@ -33,26 +31,33 @@ protected:
         board::chooseBoard(40);
         loadLibrary().uiViChn = 3;
         ASSERT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), 0);
+        DUP_ASK_PRM ask = {SYSTEM_MOD_ID_CAPT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
+        ASSERT_EQ(DUP_askCreateChan(2, &channel_, &ask), 0);
+        DUP_OUT_ATTR size = {.width = 1600, .height = 1200};
+        DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &size};
+        ASSERT_EQ(DUP_askChanSetParam(channel_, &set), 0);
     }
 
     static i32 start() { return SendCmdToDsp(HOST_CMD_USB_CAPT_START, 0, 0, nullptr); }
     static i32 stop() { return SendCmdToDsp(HOST_CMD_USB_CAPT_STOP, 0, 0, nullptr); }
 
-    /** Whether a whole picture newer than the last one comes out of the decoder. */
+    /** Whether a picture newer than the last one comes, with the first and the last colour bar. */
     bool picturesFlow()
     {
-        u32 decoder = board::sourceOf(processingInput)->device;
         return waitUntil([&] {
-            auto frame = board::nextDecoded(decoder, last_);
-            if (!frame)
+            SAL_FRAME_BUF frame = {};
+            if (DUP_askChanGetFrame(channel_, &frame) != 0)
                 return false;
-            last_ = frame->frameCount;
-            board::dropBlock(frame->block);
-            return frame->width == 1600 && frame->height == 1200;
+            const u8 *middle = board::memoryAt(frame.phyAddr[0] + frame.stride[0] * 600, 1600);
+            bool isRight = frame.frameCount > last_ && std::abs(middle[100] - 180) < 4 &&
+                           std::abs(middle[1500] - 16) < 4;
+            last_ = frame.frameCount;
+            return DUP_askChanPutFrame(channel_, &frame) == 0 && isRight;
         });
     }
 
 private:
+    DUP_CHAN_HANDLE *channel_ = nullptr;
     u64 last_ = 0;
 };
 
@@ -67,6 +72,10 @@ TEST_F(UsbCapture, FollowsTheCameraFromNodeToNode)
     usbCamCapt_drvSaveJpeg();
     std::string saved = board::machinePath("/mnt/sd/test/usb_saved_1600_1200_1.jpeg");
     EXPECT_TRUE(waitUntil([&] { return std::filesystem::exists(saved); }));
+
+    EXPECT_EQ(usbCam_drvGetYUVfromDup(), 0);
+    EXPECT_EQ(std::filesystem::file_size(board::machinePath("/mnt/sd/usb_dumpFromDup.yuv")),
+              1600U * 1200 * 3 / 2);
 
     board::plugUsbCamera(1);
     EXPECT_TRUE(picturesFlow());
