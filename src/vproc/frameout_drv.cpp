@@ -108,7 +108,7 @@ u32 FrameOut_drvCheckCropScaleInfo(const CAPT_CROP_SCALE &a, const CAPT_CROP_SCA
 }
 
 /** Cuts the host's window out of the visible camera's pictures. */
-void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool isTurned)
+void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool isPortrait)
 {
     u32 width = dsp::alignUp(window.uiW, 4);
     u32 height = dsp::alignUp(window.uiH, 4);
@@ -119,7 +119,7 @@ void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool i
         return;
     }
     DUP_CROP_ATTR attr = {window.mode, window.uiX, window.uiY, width, height, 1};
-    if (isTurned) { // the host counts in the upright picture
+    if (isPortrait) { // the host counts in the upright picture
         u32 right = std::min(window.uiX + window.uiW, shortSide);
         attr = {window.mode, window.uiY, shortSide - right, height, width, 1};
     }
@@ -140,11 +140,11 @@ bool retireOldest(FRAME_OUT_CHAN_INFO &chan)
     if (countHeld(chan) < heldPictures)
         return true;
     FRAME_OUT_SLOT &slot = chan.slots[chan.uiRIdx];
+    slot.info.valid = 0; // a consumer that is late can tell
     if (DUP_askChanPutFrame(chan.dupHandle, &slot.frame) != 0) {
         LOG_DEBUG("DUP_askChanPutFrame error !!!");
         return false;
     }
-    slot.info.valid = 0;
     chan.uiRIdx = (chan.uiRIdx + 1) % FRAME_OUT_SLOTS;
     return true;
 }

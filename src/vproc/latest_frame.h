@@ -9,7 +9,7 @@
 
 /** At the head of every slot of a latest-frame ring. */
 struct LATEST_FRAME_INFO {
-    std::atomic<u32> valid;     // 1: the slot's picture may be handed out
+    std::atomic<u32> valid;     // 1 while the picture is there
     std::atomic<u32> consumers; // bit n: consumer n took it
 };
 static_assert(sizeof(LATEST_FRAME_INFO) == 8);
