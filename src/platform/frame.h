@@ -61,22 +61,29 @@ static_assert(offsetof(SAL_FRAME_BUF, pts) == 168);
 static_assert(offsetof(SAL_FRAME_BUF, pVideoFrame) == 208);
 
 extern "C" {
+/** Attaches a cleared SoC record; its opposite frees it. */
 i32 HAL_getVideotFrameStructure(SAL_FRAME_BUF *buf);
 i32 HAL_putVideotFrameStructure(SAL_FRAME_BUF *buf);
+/** Allocates an NV12 picture of the descriptor's size, in the memory chip that poolId chooses. */
 i32 HAL_getVideotFrameBuff(SAL_FRAME_BUF *buf);
+/** The same with strides that are multiples of 16. */
 i32 HAL_getVdLnOff16FrameBuff(SAL_FRAME_BUF *buf);
 i32 HAL_putVideotFrameBuff(SAL_FRAME_BUF *buf);
+/** From the SoC record of src to the descriptor, after a unit has filled the record. */
 i32 HAL_frameBuffToSalBuff(const SAL_FRAME_BUF *src, SAL_FRAME_BUF *dst);
+/** From the descriptor to the SoC record of dst, before a unit reads the record. */
 i32 HAL_salBuffToFrameBuff(const SAL_FRAME_BUF *src, SAL_FRAME_BUF *dst);
+/** The frame's memory becomes an NV12 picture of another size; strides align to 16 at most. */
 void HAL_salBuffUpdateStruct(SAL_FRAME_BUF *buf, u32 width, u32 height, u32 align);
+/** Appends the NV12 picture to a file. */
 i32 HAL_saveOneFrame(const SAL_FRAME_BUF *buf, const char *path);
+/** What the pools reserve for an NV12 picture. */
 u32 HAL_calcYuvBufSize(u32 width, u32 height);
 }
 
 namespace dsp {
 
-/** Describes the frame's memory as an NV12 picture, the chroma plane right behind the luma plane.
- */
+/** Sizes, strides and the place of the chroma plane, right behind the luma plane. */
 void layOutNv12(SAL_FRAME_BUF &buf, u32 width, u32 height, u32 stride);
 
 } // namespace dsp

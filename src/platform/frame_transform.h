@@ -10,6 +10,7 @@ extern "C" {
 i32 HAL_bufQuickCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst);
 /** As HAL_bufQuickCopy without crop; sizes and planes come from the attached SoC records. */
 i32 HAL_bufQuickCopyNT(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst);
+/** From a picture whose rows lie 320 bytes apart; both chroma planes follow packed luma. */
 i32 Dup_halRawBufCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst);
 i32 HAL_bufQuickScale(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst);
 i32 HAL_bufQuickScaleI420(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst);

@@ -43,11 +43,10 @@ TEST(Colour, TablesHoldTheRoundedProducts)
         {V_B, 0, 9, 18},   {R_Y, -18, 130, 278}, {R_V, -203, 0, 203}, {G_V, -103, 0, 103},
         {G_U, -49, 0, 50}, {B_U, -257, 0, 256},
     };
-    for (const auto &[table, first, middle, last] : cases) {
-        i32 index = static_cast<i32>(&table - &Y_R);
-        EXPECT_EQ(table[0], first) << index;
-        EXPECT_EQ(table[128], middle) << index;
-        EXPECT_EQ(table[255], last) << index;
+    for (const auto &one : cases) {
+        EXPECT_EQ(one.table[0], one.first) << &one - cases;
+        EXPECT_EQ(one.table[128], one.middle) << &one - cases;
+        EXPECT_EQ(one.table[255], one.last) << &one - cases;
     }
     EXPECT_EQ(Y_B[250], 24);
     EXPECT_EQ(Y_B[249], 24);
