@@ -81,6 +81,7 @@ private:
     std::mutex newestLock_; // held while a picture is fetched: all outputs share it
     InputPicture newest_;
     u32 newestSource_ = 0;
+    u64 newestSince_ = 0;
     PicturePosition newestPosition_; // when another device is the source
 };
 
