@@ -9,7 +9,6 @@
 #include "board/arena.h"
 #include "board/calls.h"
 #include "board/memory.h"
-#include "board/memory_use.h"
 
 namespace board {
 namespace {
@@ -144,12 +143,11 @@ u32 blockSize(u32 block)
     return memorySize(blockPhyAddr(block));
 }
 
-void countBlocks(MemoryUse &use)
+u32 countBlocks(bool ofUnits)
 {
     std::lock_guard guard(blocks.lock);
-    for (const Slot &slot : blocks.slots)
-        if (slot.references)
-            (slot.isUnits ? use.unitBlocks : use.blocks)++;
+    return std::ranges::count_if(
+        blocks.slots, [=](const Slot &slot) { return slot.references && slot.isUnits == ofUnits; });
 }
 
 } // namespace board

@@ -23,4 +23,7 @@ bool dropBlock(u32 block);
 u32 blockPhyAddr(u32 block); // 0 when it is gone
 u32 blockSize(u32 block);    // 0 when it is gone
 
+/** How many live blocks the units have made, or the library has asked for. */
+u32 countBlocks(bool ofUnits);
+
 } // namespace board

@@ -1,6 +1,7 @@
 // When each simulated camera gives a picture, and what its sensor measures.
 #include "board/camera.h"
 
+#include <atomic>
 #include <mutex>
 
 #include "board/clock.h"
@@ -12,7 +13,7 @@
 namespace board {
 namespace {
 
-constexpr u64 microseconds = 1000000;
+constexpr u64 usPerSecond = 1'000'000;
 constexpr u32 sensorWidth = 1920;
 constexpr u32 sensorHeight = 1080;
 
@@ -26,9 +27,10 @@ struct Camera {
     bool isAwake = true;
     Signal signal = Signal::Present;
     u32 framesPerSecond = 25;
-    u32 gain = 5;
-    u32 fusionStatus = 0;
-    bool isInfrared = false;
+
+    std::atomic<u32> gain = 5;
+    std::atomic<u32> fusionStatus = 0;
+    std::atomic<bool> isInfrared = false;
 
     // The newest frame at a moment of the clock, from which the count goes on.
     Frame counted = {1, 0};
@@ -40,10 +42,10 @@ struct Camera {
     {
         if (!givesFrames())
             return counted;
-        u64 passed = (now - countedAt) * framesPerSecond / microseconds;
+        u64 passed = (now - countedAt) * framesPerSecond / usPerSecond;
         if (passed == 0)
             return counted;
-        return {counted.number + passed, countedAt + passed * microseconds / framesPerSecond};
+        return {counted.number + passed, countedAt + passed * usPerSecond / framesPerSecond};
     }
 };
 
@@ -62,7 +64,7 @@ void change(u32 camera, Change apply)
     {
         std::lock_guard guard(cameras.lock);
         Camera &changed = cameras.camera[camera];
-        u64 now = hd_gettime_us();
+        u64 now = nowUs();
         changed.counted = changed.frameAt(now);
         changed.countedAt = now;
         apply(changed);
@@ -88,7 +90,6 @@ void setFrameRate(u32 camera, u32 framesPerSecond)
 
 void setInfrared(u32 camera, bool isInfrared)
 {
-    std::lock_guard guard(cameras.lock);
     cameras.camera[camera].isInfrared = isInfrared;
 }
 
@@ -111,7 +112,7 @@ bool givesFrames(u32 camera)
 u64 frameNumber(u32 camera)
 {
     std::lock_guard guard(cameras.lock);
-    return cameras.camera[camera].frameAt(hd_gettime_us()).number;
+    return cameras.camera[camera].frameAt(nowUs()).number;
 }
 
 bool waitForFrame(u32 camera, u64 seen, u32 milliseconds)
@@ -121,17 +122,15 @@ bool waitForFrame(u32 camera, u64 seen, u32 milliseconds)
 
 bool takeNewestFrame(u32 camera, SOC_VIDEO_FRAME &frame)
 {
-    CameraView view = {hardware().sensors[camera].rotation, false};
+    const Camera &taken = cameras.camera[camera];
     Frame newest;
     {
         std::lock_guard guard(cameras.lock);
-        const Camera &taken = cameras.camera[camera];
         if (!taken.givesFrames())
             return false;
-        newest = taken.frameAt(hd_gettime_us());
+        newest = taken.frameAt(nowUs());
         if (newest.timeUs == 0) // the count's start, before there was a picture
             return false;
-        view.isInfrared = taken.isInfrared;
     }
     auto picture = makeFrame(frame, {.width = sensorWidth,
                                      .height = sensorHeight,
@@ -139,31 +138,28 @@ bool takeNewestFrame(u32 camera, SOC_VIDEO_FRAME &frame)
                                      .timeUs = newest.timeUs,
                                      .format = SOC_FORMAT_NV12_CAPTURE});
     if (picture)
-        paintScene(*picture, newest.number, newest.timeUs, view);
+        paintScene(*picture, newest.number, newest.timeUs,
+                   {hardware().sensors[camera].rotation, taken.isInfrared});
     return picture.has_value();
 }
 
 void setSensorGain(u32 camera, u32 gain)
 {
-    std::lock_guard guard(cameras.lock);
     cameras.camera[camera].gain = gain;
 }
 
 u32 sensorGain(u32 camera)
 {
-    std::lock_guard guard(cameras.lock);
     return cameras.camera[camera].gain;
 }
 
 void setFusionStatus(u32 camera, u32 status)
 {
-    std::lock_guard guard(cameras.lock);
     cameras.camera[camera].fusionStatus = status;
 }
 
 u32 fusionStatus(u32 camera)
 {
-    std::lock_guard guard(cameras.lock);
     return cameras.camera[camera].fusionStatus;
 }
 

@@ -127,7 +127,7 @@ i32 hd_videocap_close(u32 path)
         return -1;
     board::runCamera(place->device, false);
     std::lock_guard guard(unit.lock);
-    unit.paths[path].isOpen = false;
+    unit.paths[place->path].isOpen = false;
     return 0;
 }
 
@@ -218,12 +218,14 @@ i32 hd_videocap_release_out_buf(u32 path, const SOC_VIDEO_FRAME *frame)
         return *refused;
     if (!board::dropBlock(frame->block))
         return -1;
-    i32 result = withOpenPath(path, [](Path &opened) {
-        opened.lentFrames -= opened.lentFrames > 0;
-        return 0;
-    });
+    {
+        // Also while the path is closed: its restart must not cost a place for good.
+        std::lock_guard guard(unit.lock);
+        u32 &lent = unit.paths[path].lentFrames;
+        lent -= lent > 0;
+    }
     board::wakeWaits();
-    return result;
+    return 0;
 }
 
 i32 hd_videocap_bind(u32 output, u32 input)

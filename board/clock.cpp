@@ -41,13 +41,6 @@ u64 monotonicUs()
     return std::chrono::duration_cast<std::chrono::microseconds>(now).count();
 }
 
-/** The clock begins at one second: 0 means "no clock" to its readers. */
-u64 nowUs()
-{
-    static const u64 origin = monotonicUs() - usPerSecond;
-    return monotonicUs() - origin + forwardUs;
-}
-
 u32 ticks()
 {
     return u32(nowUs() / usPerTick) + ticksAhead;
@@ -55,14 +48,20 @@ u32 ticks()
 
 } // namespace
 
+u64 nowUs()
+{
+    static const u64 origin = monotonicUs() - usPerSecond;
+    return monotonicUs() - origin + forwardUs;
+}
+
 bool waitFor(i32 milliseconds, const std::function<bool()> &condition)
 {
     u64 end = milliseconds < 0 ? UINT64_MAX : nowUs() + u64(milliseconds) * 1000;
     while (!isEnding) {
         u32 seen = waits.changes;
+        u64 now = nowUs(); // before the look: a busy machine may be away for the whole wait
         if (condition())
             return true;
-        u64 now = nowUs();
         if (now >= end)
             return false;
         auto pause = std::chrono::microseconds(std::min(end - now, lookAgainUs));

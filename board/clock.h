@@ -7,6 +7,10 @@
 
 namespace board {
 
+/** Microseconds on the board's clock. It begins at one second: 0 means "no clock" to its readers.
+ */
+u64 nowUs();
+
 /**
  * Waits until the condition holds; false when the time has passed on the board's clock, or when
  * the process ends. A negative time never passes. The condition is called without any lock, again

@@ -7,8 +7,8 @@
 #include "board/arena.h"
 #include "board/blocks.h"
 #include "board/calls.h"
+#include "board/control.h"
 #include "board/memory.h"
-#include "board/memory_use.h"
 
 namespace board {
 namespace {
@@ -27,10 +27,8 @@ Mappings &mappings = *new Mappings;
 
 MemoryUse memoryUse()
 {
-    MemoryUse use = {};
-    countBlocks(use);
     std::lock_guard guard(mappings.lock);
-    use.allocations = mappings.allocations.size();
+    MemoryUse use = {countBlocks(false), countBlocks(true), u32(mappings.allocations.size()), 0};
     for (auto [address, count] : mappings.open)
         use.mappings += count;
     return use;

@@ -1,11 +1,9 @@
 // The picture pre-processor. It converts like the library's software converter, byte for byte.
 #include "board/preprocessor.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 
-#include "board/blocks.h"
 #include "board/calls.h"
 #include "board/picture.h"
 #include "platform/colour_pixel.h"
@@ -41,28 +39,23 @@ i32 run(const Parameters &parameters)
                                height,
                                {luma.phyAddr, chroma.phyAddr, 0},
                                {luma.lineOffset, chroma.lineOffset, 0}});
-    u8 *planes[outputPlanes];
-    for (u32 i = 0; i < outputPlanes; i++) {
-        const SOC_PREPROC_IO &output = parameters.output[i];
-        planes[i] = memoryAt(output.phyAddr, u64(output.lineOffset) * height);
-        if (!planes[i] || output.lineOffset < width)
-            return -1;
-    }
     if (!source || width % 2 || height % 2)
         return -1;
+    Plane planes[outputPlanes];
+    for (u32 i = 0; i < outputPlanes; i++) {
+        const SOC_PREPROC_IO &output = parameters.output[i];
+        auto plane =
+            openPicture({SOC_FORMAT_GREY, width, height, {output.phyAddr}, {output.lineOffset}});
+        if (!plane)
+            return -1;
+        planes[i] = plane->planes[0];
+    }
 
     const Plane &pairs = source->planes[1];
     const dsp::Chroma chromaRows(dsp::nv12Chroma(pairs.data, pairs.stride), width, height);
-    for (u32 y = 0; y < height; y++) {
-        u8 *red = planes[0] + parameters.output[0].lineOffset * y;
-        u8 *green = planes[1] + parameters.output[1].lineOffset * y;
-        u8 *blue = planes[2] + parameters.output[2].lineOffset * y;
-        dsp::convertRow(source->planes[0].line(y), chromaRows.row(y), width, [&](dsp::Rgb colour) {
-            *red++ = colour.red;
-            *green++ = colour.green;
-            *blue++ = colour.blue;
-        });
-    }
+    for (u32 y = 0; y < height; y++)
+        dsp::convertRow(source->planes[0].line(y), chromaRows.row(y), width,
+                        dsp::intoPlanes(planes[0].line(y), planes[1].line(y), planes[2].line(y)));
     return 0;
 }
 

@@ -1,6 +1,8 @@
 // The board root: named by BOARD_ROOT, else a fresh directory that goes with the process.
 #include "board/root.h"
 
+#include <errno.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -37,6 +39,18 @@ void removeRoot()
         std::filesystem::remove_all(root().path, ignored);
 }
 
+/** Killed processes leave their roots behind. */
+void removeLeftRoots()
+{
+    std::error_code ignored; // others may do the same
+    for (const auto &entry : std::filesystem::directory_iterator("/tmp", ignored)) {
+        pid_t maker = 0;
+        if (sscanf(entry.path().filename().c_str(), "board-%d-", &maker) == 1 && maker > 0 &&
+            kill(maker, 0) != 0 && errno == ESRCH)
+            std::filesystem::remove_all(entry.path(), ignored);
+    }
+}
+
 Root makeRoot()
 {
     Root made;
@@ -44,12 +58,12 @@ Root makeRoot()
         std::filesystem::create_directories(wished);
         made.path = std::filesystem::canonical(wished);
     } else {
-        char fresh[] = "/tmp/board-XXXXXX";
-        if (!mkdtemp(fresh)) {
+        removeLeftRoots();
+        made.path = "/tmp/board-" + std::to_string(getpid()) + "-XXXXXX";
+        if (!mkdtemp(made.path.data())) {
             perror("board: no root directory");
             abort();
         }
-        made.path = fresh;
         made.maker = getpid();
         atexit(removeRoot);
     }

@@ -54,12 +54,8 @@ void writeBgry(const u8 *luma, const ChromaPlace<const u8> &place, u32 w, u32 h,
     const u32 plane = w * h;
     for (u32 y = 0; y < h; y++) {
         u8 *out = dst + y * w;
-        dsp::convertRow(luma + y * w, chroma.row(y), w, [&](Rgb pixel) {
-            out[0] = pixel.blue;
-            out[plane] = pixel.green;
-            out[2 * plane] = pixel.red;
-            out++;
-        });
+        dsp::convertRow(luma + y * w, chroma.row(y), w,
+                        dsp::intoPlanes(out + 2 * plane, out + plane, out));
     }
     memcpy(dst + 3 * plane, luma, plane);
 }

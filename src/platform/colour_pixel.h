@@ -134,6 +134,16 @@ void convertRow(const u8 *luma, const ChromaRow &chroma, u32 width, Store store)
         store(PixelColour(chroma.at(x))(*luma++));
 }
 
+/** Where convertRow puts a row of a picture that has a plane for each colour. */
+inline auto intoPlanes(u8 *red, u8 *green, u8 *blue)
+{
+    return [=](Rgb pixel) mutable {
+        *red++ = pixel.red;
+        *green++ = pixel.green;
+        *blue++ = pixel.blue;
+    };
+}
+
 // Studio range: none of these sums leaves 0..255.
 inline u8 lumaOf(Rgb pixel)
 {

@@ -1,13 +1,12 @@
 // NV12 pictures as planes of blue, green, red and grey.
 #include "platform/face_planes.h"
 
-#include <algorithm>
-#include <array>
 #include <cstdio>
 #include <mutex>
 
 #include "board/graphics.h"
 #include "board/memory.h"
+#include "platform/colour_pixel.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/neural_memory.h"
@@ -21,28 +20,6 @@ enum OutputPlane { BLUE, GREEN, RED, GREY };
 
 /** The SoC has one pre-processor. */
 std::mutex preprocessorLock;
-
-// BT.601 for limited luma, cut toward zero.
-using ColourTable = std::array<i16, 256>;
-
-constexpr ColourTable makeTable(double factor, int zero)
-{
-    ColourTable table = {};
-    for (int i = 0; i < 256; i++)
-        table[i] = i16(factor * (i - zero) + 0.5);
-    return table;
-}
-
-constexpr ColourTable TY = makeTable(1.164, 16);
-constexpr ColourTable TVR = makeTable(1.596, 128);
-constexpr ColourTable TUG = makeTable(0.392, 128);
-constexpr ColourTable TVG = makeTable(0.813, 128);
-constexpr ColourTable TUB = makeTable(2.017, 128);
-
-u8 clamp(int value)
-{
-    return std::clamp(value, 0, 255);
-}
 
 i32 runPreprocessor(SOC_PREPROC_PARM &parm)
 {
@@ -159,17 +136,11 @@ i32 TEST_NT_Cvt_YUV420MV2RGB_img(const u8 *y, const u8 *uv, u8 *red, u8 *green, 
 {
     if (width % 2 || height % 2)
         return -1;
+    const dsp::Chroma chroma(dsp::nv12Chroma(uv, width), width, height);
     for (u32 row = 0; row < height; row++) {
-        const u8 *chroma = uv + row / 2 * width;
-        for (u32 column = 0; column < width; column++) {
-            u32 pixel = row * width + column;
-            u8 u = chroma[column & ~1U];
-            u8 v = chroma[column | 1];
-            int luma = TY[y[pixel]];
-            red[pixel] = clamp(luma + TVR[v]);
-            green[pixel] = clamp(luma - TUG[u] - TVG[v]);
-            blue[pixel] = clamp(luma + TUB[u]);
-        }
+        u32 start = row * width;
+        dsp::convertRow(y + start, chroma.row(row), width,
+                        dsp::intoPlanes(red + start, green + start, blue + start));
     }
     return 0;
 }

@@ -8,6 +8,7 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <filesystem>
@@ -87,6 +88,18 @@ TEST(BoardDevice, TheRootGoesWithItsProcessOnly)
     std::string root = board::machinePath("/var/");
     EXPECT_EXIT(exit(0), testing::ExitedWithCode(0), "");
     EXPECT_TRUE(std::filesystem::exists(root));
+}
+
+TEST(BoardDevice, RootsOfKilledProcessesGoWithTheNextOne)
+{
+    pid_t killed = fork();
+    if (killed == 0)
+        _exit(0);
+    EXPECT_EQ(waitpid(killed, nullptr, 0), killed);
+    std::string left = "/tmp/board-" + std::to_string(killed) + "-left";
+    std::filesystem::create_directories(left + "/var");
+    EXPECT_TRUE(std::filesystem::exists(board::machinePath("/var/")));
+    EXPECT_FALSE(std::filesystem::exists(left));
 }
 
 TEST(BoardDevice, ANamedRootKeepsWhatItHolds)
