@@ -80,9 +80,12 @@ i32 ProcessingDevice::open(u32 input, const PathPlace &place)
 i32 ProcessingDevice::run(u32 output, bool isRunning)
 {
     std::lock_guard guard(lock_);
-    if (!outputs_[output].isOpen)
+    Output &started = outputs_[output];
+    if (!started.isOpen)
         return refused;
-    bool wasRunning = std::exchange(outputs_[output].isRunning, isRunning);
+    bool wasRunning = std::exchange(started.isRunning, isRunning);
+    if (isRunning && !wasRunning)
+        started.startedAfter = pushed_;
     return isRunning || wasRunning ? 0 : SOC_PROCESSING_NOT_STARTED;
 }
 
@@ -185,18 +188,22 @@ bool ProcessingDevice::give(u32 output, PicturePosition &position, const Picture
 {
     SOC_PROCESSING_OUTPUT shown;
     u32 alignment;
+    u64 startedAfter;
     {
         std::lock_guard guard(lock_);
         if (!outputs_[output].isRunning)
             return false;
         shown = attributes(output);
         alignment = outputs_[output].alignment;
+        startedAfter = outputs_[output].startedAfter;
     }
 
     auto source = sourceOf(input_);
     u32 sourcePath = source ? source->path : 0;
     if (position.source != sourcePath)
         position = {sourcePath, 0, position.given};
+    if (!source)
+        position.number = std::max(position.number, startedAfter);
     u64 given = countGiven(shown.ratio, position.number);
     InputPicture input = nextInput(source, position.number, [&](u64 number) {
         return countGiven(wish.ratio, countGiven(shown.ratio, number)) >

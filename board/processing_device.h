@@ -49,6 +49,7 @@ private:
     struct Output {
         bool isOpen = false;
         bool isRunning = false;
+        u64 startedAfter = 0; // pictures pushed before are not for it
         u32 alignment = 16;
         u32 lentFrames = 0;
 

@@ -303,6 +303,8 @@ TEST_F(BoardProcessing, AnswersAsCallersExpect)
     EXPECT_EQ(hd_videoproc_push_in_buf(output, &small.frame, nullptr, 0), 0);
     EXPECT_EQ(hd_videoproc_pull_out_buf(output, frames, 0), -56) << "it stands";
     EXPECT_EQ(hd_videoproc_start(output), 0);
+    EXPECT_EQ(hd_videoproc_pull_out_buf(output, frames, 0), -56) << "it came before the start";
+    EXPECT_EQ(hd_videoproc_push_in_buf(output, &small.frame, nullptr, 0), 0);
     for (u32 i = 0; i < 8; i++) {
         EXPECT_EQ(hd_videoproc_pull_out_buf(output, &frames[i], 0), 0);
         EXPECT_EQ(hd_videoproc_push_in_buf(output, &small.frame, nullptr, 0), 0);

@@ -156,16 +156,37 @@ public:
                 pictures.push_back(std::move(picture));
             }
         };
-        for (const test::StreamPacket &each : packets) {
-            if (!each.isVideo)
-                continue;
-            av_new_packet(packet, static_cast<int>(each.data.size()));
-            memcpy(packet->data, each.data.data(), each.data.size());
-            packet->pts = each.pts;
+        auto send = [&](const u8 *data, int size, i64 pts) {
+            av_new_packet(packet, size);
+            memcpy(packet->data, data, static_cast<size_t>(size));
+            packet->pts = pts;
             avcodec_send_packet(decoder, packet);
             av_packet_unref(packet);
             receive();
+        };
+
+        // Packets are parts of a frame, or several frames: the parser finds where each one ends.
+        AVCodecParserContext *parser = av_parser_init(codecId(codec));
+        auto parse = [&](std::span<const u8> data, i64 pts) {
+            do {
+                u8 *whole = nullptr;
+                int size = 0;
+                int used = av_parser_parse2(parser, decoder, &whole, &size, data.data(),
+                                            static_cast<int>(data.size()), pts, pts, 0);
+                data = data.subspan(static_cast<size_t>(used));
+                if (size > 0)
+                    send(whole, size, parser->pts);
+            } while (!data.empty());
+        };
+        for (const test::StreamPacket &each : packets) {
+            if (!each.isVideo)
+                continue;
+            std::vector<u8> padded = each.data;
+            padded.resize(padded.size() + AV_INPUT_BUFFER_PADDING_SIZE);
+            parse({padded.data(), each.data.size()}, each.pts);
         }
+        parse({}, AV_NOPTS_VALUE);
+        av_parser_close(parser);
         avcodec_send_packet(decoder, nullptr);
         receive();
         av_frame_free(&frame);

@@ -1,0 +1,175 @@
+// Host commands: what they refuse, what they make of a parameter, and what they change in a stream
+// that runs.
+#include <algorithm>
+
+#include "board/control.h"
+#include "board/video_encoder.h"
+#include "encode/venc_drv.h"
+#include "tests/encode/encoder_host.h"
+#include "tests/support/wait.h"
+
+namespace {
+
+ENCODER_PARAM parameters(u32 resolution)
+{
+    ENCODER_PARAM param = {};
+    param.resolution = resolution;
+    return param;
+}
+
+} // namespace
+
+TEST_F(EncoderHost, BringsParametersIntoBounds)
+{
+    start(131, 1);
+    struct Values {
+        u32 size; // a code, then the width that it stands for
+        u32 bps;
+        u32 fps;
+        u32 gop;
+        u32 videoType;
+    };
+    const struct {
+        Values wished;
+        Values set;
+        u32 quality;
+    } cases[] = {
+        {{ENCODER_RES_1280X720, 0, 0, 0, 0}, {1280, 0x300000, 25, 50, 0}, 40},
+        {{ENCODER_RES_1920X1080, 0, 30, 7, 1}, {1920, 0x400000, 25, 7, 0}, 40},
+        {{ENCODER_RES_800X600, 0x1000000, 10, 0, 6}, {800, 0x300000, 10, 20, 5}, 40},
+        {{ENCODER_RES_1920X1080, 0x1000000, 25, 0, 5}, {1920, 0x800000, 25, 50, 5}, 40},
+        {{ENCODER_RES_640X480, 0x7FFFF, 1, 0, 3}, {640, 0x80000, 1, 2, 3}, 20},
+        {{ENCODER_RES_640X480, 0x200000, 25, 1, 11}, {640, 0x200000, 25, 1, 0}, 30},
+    };
+    for (const auto &[wished, set, quality] : cases) {
+        ENCODER_PARAM param = parameters(wished.size);
+        param.bps = wished.bps;
+        param.fps = wished.fps;
+        param.gop = wished.gop;
+        param.videoType = wished.videoType;
+        SCOPED_TRACE(testing::PrintToString(wished.size) + " " +
+                     testing::PrintToString(wished.bps));
+        ASSERT_EQ(configure(1, SUB_STREAM_CHN, param), 0);
+        ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1, SUB_STREAM_CHN), 0);
+        VENC_CHN_PRM prm = {};
+        ASSERT_EQ(Venc_drvGetPrm(1, SUB_STREAM_CHN, &prm), 0);
+        EXPECT_EQ(prm.width, set.size);
+        EXPECT_EQ(prm.bps, set.bps);
+        EXPECT_EQ(prm.fps, set.fps);
+        EXPECT_EQ(prm.gop, set.gop);
+        EXPECT_EQ(prm.videoType, set.videoType);
+        EXPECT_EQ(prm.quality, quality);
+        ASSERT_EQ(send(HOST_CMD_STOP_ENCODE, 1, SUB_STREAM_CHN), 0);
+    }
+}
+
+TEST_F(EncoderHost, RefusesWhatTheCameraOrTheBoardCannotGive)
+{
+    start(108, 1); // its cameras lie on their side
+    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1080X1920)), 0);
+    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1280X720)), 0);
+    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1920X1080)), -1);
+    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1600X1200)), -1); // the USB camera's
+    EXPECT_EQ(send(HOST_CMD_SET_ENCODE_PARAM, 0), -1);
+    for (u32 cmd : {HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE, HOST_CMD_FORCE_IFRAME})
+        EXPECT_EQ(send(cmd, 2), -1);               // there are two cameras
+    EXPECT_EQ(send(HOST_CMD_FORCE_IFRAME, 0), -1); // not started
+    EXPECT_EQ(send(HOST_CMD_STOP_ENCODE, 0), 0);
+
+    para->netPool[THIRD_STREAM_CHN][1].vAddr = nullptr;
+    EXPECT_EQ(send(HOST_CMD_START_ENCODE, 1, THIRD_STREAM_CHN), -1);
+    EXPECT_EQ(configure(1, THIRD_STREAM_CHN, parameters(ENCODER_RES_640X480)), -1);
+
+    VENC_ROI_RECT tooWide = {1, 0.5F, 0, 0.6F, 0.5F}, negative = {1, -1, 0, 0.5F, 0.5F};
+    for (VENC_ROI_RECT *roi : {&tooWide, &negative})
+        EXPECT_EQ(SendCmdToDsp(HOST_CMD_SET_ENCODE_REGION, 0, 0, roi), -1);
+}
+
+TEST_F(EncoderHost, EncodesOneFullHdStreamOfACameraOnSmallBoards)
+{
+    start(104, 1);
+    EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 0), 0);
+    EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), -1);
+    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1280X720)), 0);
+    EXPECT_EQ(configure(1, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+}
+
+// The first camera's streams are scaled on their route, the second one's are bound.
+class EncoderCamera : public EncoderHost, public testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(Cameras, EncoderCamera, testing::Values(0, 1));
+
+TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
+{
+    constexpr u32 ticksPerSecond = 90'000, frames = 4, rateParameter = 8;
+    constexpr VIDEO_ENC_TYPE h264 = VIDEO_ENC_TYPE_H264, h265 = VIDEO_ENC_TYPE_H265;
+    constexpr struct {
+        const char *name;
+        u32 resolution;
+        u32 width;
+        u32 height;
+        VIDEO_ENC_TYPE type;
+        u32 fps;
+        u32 bps;
+        u32 gop;
+    } changes[] = {
+        {"start", ENCODER_RES_640X480, 640, 480, h264, 25, 0x100000, 50},
+        {"rates", ENCODER_RES_640X480, 640, 480, h264, 20, 0x200000, 50},
+        {"size", ENCODER_RES_720X1280, 720, 1280, h264, 20, 0x200000, 50},
+        {"codec", ENCODER_RES_640X480, 640, 480, h265, 20, 0x200000, 50},
+        {"codec and interval", ENCODER_RES_640X480, 640, 480, h264, 20, 0x200000, 2},
+    };
+    start(108, 25);
+    u32 chan = GetParam();
+    const REC_IF_LIST &keyFrames = para->recPool[MAIN_STREAM_CHN][chan].ifInfo;
+    for (const auto &change : changes) {
+        SCOPED_TRACE(change.name);
+        ENCODER_PARAM param = parameters(change.resolution);
+        param.videoType = change.type;
+        param.fps = change.fps;
+        param.bps = change.bps;
+        param.gop = change.gop;
+        u32 nextKey = keyFrames.wIdx;
+        ASSERT_EQ(configure(chan, MAIN_STREAM_CHN, param), 0);
+        ASSERT_EQ(send(HOST_CMD_START_ENCODE, chan), 0); // no effect on a running stream
+        ASSERT_TRUE(waitUntil([&] { return keyFrames.wIdx != nextKey; }));
+        ASSERT_TRUE(
+            waitForFrames(chan, MAIN_STREAM_CHN, frameCount(chan, MAIN_STREAM_CHN) + frames));
+
+        auto pictures = test::streamReader().decode(
+            test::streamReader().readProgramStream(
+                recorded(chan, MAIN_STREAM_CHN, keyFrames.ifInfo[nextKey].uiAddr)),
+            change.type);
+        ASSERT_GE(pictures.size(), frames);
+        for (const test::DecodedPicture &picture : pictures) {
+            EXPECT_EQ(picture.width, change.width);
+            EXPECT_EQ(picture.height, change.height);
+        }
+        EXPECT_NEAR(pictures[1].pts - pictures[0].pts, ticksPerSecond / change.fps, 90);
+        u32 bps = 0;
+        for (const board::Call &call : board::calls("hd_videoenc_set"))
+            if (call.word(0) == rateParameter)
+                bps = call.word(12);
+        EXPECT_EQ(bps, change.bps);
+        EXPECT_EQ(keyFrames.wIdx - nextKey > 1, change.gop < frames);
+        if (change.height > change.width) { // the time is gone in the cut of a landscape size
+            EXPECT_LE(timesIn(pictures).back(), hd_gettime_ms());
+        }
+    }
+}
+
+TEST_F(EncoderHost, EncodesSinglePictures)
+{
+    start(108, 25);
+    ENCODER_PARAM param = parameters(ENCODER_RES_640X480);
+    param.videoType = VIDEO_ENC_TYPE_MJPEG;
+    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
+    ASSERT_TRUE(waitForFrames(1, MAIN_STREAM_CHN, 3));
+    ASSERT_EQ(send(HOST_CMD_STOP_ENCODE, 1), 0);
+    auto pictures = test::streamReader().decode(
+        test::streamReader().readProgramStream(recorded(1, MAIN_STREAM_CHN)), VIDEO_ENC_TYPE_MJPEG);
+    EXPECT_EQ(pictures.size(), frameCount(1, MAIN_STREAM_CHN));
+    EXPECT_EQ(pictures[0].width, 640U);
+}

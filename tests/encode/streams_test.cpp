@@ -1,0 +1,108 @@
+// The whole road: from the cameras through host commands to pictures that an ordinary decoder
+// reads out of the host's pools.
+#include <algorithm>
+
+#include "board/control.h"
+#include "encode/venc_drv.h"
+#include "tests/encode/encoder_host.h"
+#include "tests/support/wait.h"
+
+// The first pictures are lost while the emulator gets to know the coders, later ones only when the
+// machine has no time: the streams try again until all goes well.
+TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
+{
+    constexpr u32 cameraRate = 10, step = 1000 / cameraRate, frames = 10;
+    constexpr struct {
+        ENCODER_RESOLUTION code;
+        u32 width;
+        u32 height;
+    } sizes[] = {
+        {ENCODER_RES_1280X720, 1280, 720},
+        {ENCODER_RES_800X600, 800, 600},
+        {ENCODER_RES_640X480, 640, 480},
+    };
+    start(131, cameraRate);
+    auto givesEveryPicture = [&] {
+        std::vector<u32> from, counts, firstTimes;
+        for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
+            from.push_back(live(0, stream).size());
+            counts.push_back(frameCount(0, stream));
+            EXPECT_EQ(send(HOST_CMD_START_ENCODE, 0, stream), 0);
+        }
+        for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
+            EXPECT_TRUE(waitForFrames(0, stream, counts[stream] + frames));
+        bool isWhole = true;
+        for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
+            EXPECT_EQ(send(HOST_CMD_STOP_ENCODE, 0, stream), 0);
+            auto shown = pictures(0, stream, from[stream]);
+            EXPECT_EQ(shown.size(), frameCount(0, stream) - counts[stream]);
+            EXPECT_EQ(shown[0].width, sizes[stream].width);
+            EXPECT_EQ(shown[0].height, sizes[stream].height);
+            auto times = timesIn(shown);
+            EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal())); // none twice
+            isWhole &= times.back() - times.front() == step * (times.size() - 1);
+            firstTimes.push_back(times.front());
+        }
+        auto [first, last] = std::ranges::minmax(firstTimes);
+        return isWhole && last - first <= 2 * step;
+    };
+    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
+        ENCODER_PARAM param = {};
+        param.resolution = sizes[stream].code;
+        ASSERT_EQ(configure(0, stream, param), 0);
+    }
+    EXPECT_TRUE(waitUntil(givesEveryPicture));
+}
+
+TEST_F(EncoderHost, PacksTheSamePicturesForRecordingAndNetwork)
+{
+    start(108, 10);
+    for (u32 chan : {0, 1}) {
+        ENCODER_PARAM param = {};
+        param.resolution = ENCODER_RES_720X1280;
+        ASSERT_EQ(configure(chan, MAIN_STREAM_CHN, param), 0);
+        param.resolution = ENCODER_RES_640X480;
+        param.videoType = VIDEO_ENC_TYPE_H265;
+        ASSERT_EQ(configure(chan, SUB_STREAM_CHN, param), 0);
+        for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN})
+            ASSERT_EQ(send(HOST_CMD_START_ENCODE, chan, stream), 0);
+    }
+    for (u32 chan : {0, 1}) {
+        SCOPED_TRACE(chan);
+        ASSERT_TRUE(waitForFrames(chan, MAIN_STREAM_CHN, 5));
+        ASSERT_TRUE(waitForFrames(chan, SUB_STREAM_CHN, 2));
+        for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN})
+            EXPECT_EQ(send(HOST_CMD_STOP_ENCODE, chan, stream), 0);
+
+        test::StreamReader &reader = test::streamReader();
+        std::vector<u32> times = timesIn(pictures(chan, MAIN_STREAM_CHN));
+        EXPECT_EQ(times, timesIn(reader.decode(reader.readProgramStream(recorded(chan, 0)),
+                                               VIDEO_ENC_TYPE_H264)));
+        EXPECT_EQ(times.size(), frameCount(chan, MAIN_STREAM_CHN));
+        EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal()));
+
+        auto sub = pictures(chan, SUB_STREAM_CHN, 0, VIDEO_ENC_TYPE_H265);
+        ASSERT_EQ(sub.size(), frameCount(chan, SUB_STREAM_CHN));
+        EXPECT_EQ(sub[0].width, 640U);
+    }
+}
+
+TEST_F(EncoderHost, StampsASecondOfFramesWithAThousandMilliseconds)
+{
+    constexpr u32 fps = 15;
+    start(108, 25);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_640X480;
+    param.fps = fps;
+    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
+    ASSERT_TRUE(waitForFrames(1, MAIN_STREAM_CHN, fps + 2));
+    std::vector<i64> stamps;
+    for (const auto &packet : test::streamReader().readProgramStream(recorded(1, 0)))
+        if (packet.pts >= 0 && (stamps.empty() || packet.pts != stamps.back()))
+            stamps.push_back(packet.pts);
+    ASSERT_GT(stamps.size(), fps);
+    EXPECT_EQ(stamps[fps] - stamps[0], 90'000);
+    for (u32 i = 0; i < fps; i++)
+        EXPECT_NEAR(stamps[i + 1] - stamps[i], 90'000 / fps, 90);
+}
