@@ -51,6 +51,12 @@ struct Arena {
         }
         start = u32(place);
         mapFreshPages(start, half);
+#ifdef __SANITIZE_ADDRESS__
+        // When low places run out, the emulator would go on at the end of the address space.
+        constexpr u32 end = 0xC0000000, spaceEnd = 0xFFFF0000;
+        mmap(reinterpret_cast<void *>(end), spaceEnd - end, PROT_NONE,
+             MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE, -1, 0);
+#endif
     }
 
     /** The live memory that holds all bytes of a range, or the end. */

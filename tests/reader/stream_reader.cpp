@@ -149,6 +149,7 @@ public:
                                                 static_cast<u32>(frame->height),
                                                 frame->pts,
                                                 {}};
+                picture.luma.reserve(static_cast<size_t>(frame->width) * frame->height);
                 for (int row = 0; row < frame->height; row++) {
                     const u8 *line = frame->data[0] + row * frame->linesize[0];
                     picture.luma.insert(picture.luma.end(), line, line + frame->width);
