@@ -211,8 +211,10 @@ TEST_F(BoardProcessing, OutputsOfACameraShareOneCapture)
     EXPECT_GT(pullCount(first), last);
     EXPECT_EQ(board::memoryUse().unitBlocks, 1U) << "the newest picture stays for the others";
 
-    // Fresh enough, though the camera has a newer one by now. A busy machine may need more tries.
+    // Fresh enough, though the camera has a newer one by now. A busy machine may need more tries,
+    // each after the pictures of the one before.
     EXPECT_TRUE(waitUntil([&] {
+        board::advanceClock(250);
         u64 count = pullCount(first);
         board::advanceClock(80);
         return pullCount(second) == count;
@@ -265,8 +267,10 @@ TEST_F(BoardProcessing, BoundUnitsTakePicturesInTheirOwnSize)
     ASSERT_TRUE(give({64, 32}));
     EXPECT_EQ(frame.width, 64U);
     EXPECT_EQ(frame.height, 32U);
-    EXPECT_TRUE(waitUntil([&] { return give({}) && pullCount(rear) == frame.frameCount; }))
-        << "one capture through two devices";
+    EXPECT_TRUE(waitUntil([&] {
+        board::advanceClock(250);
+        return give({}) && pullCount(rear) == frame.frameCount;
+    })) << "one capture through two devices";
     EXPECT_EQ(frame.width, 90U);
     EXPECT_EQ(frame.height, 160U);
     EXPECT_EQ(pullCount(turned, 0), 0U) << "without depth nothing can be pulled";

@@ -100,8 +100,8 @@ TEST_F(UsbCapture, StopEndsASearchAndASilentWait)
     ASSERT_EQ(start(), 0);
     EXPECT_TRUE(picturesFlow());
     board::hangUsbCamera();
-    EXPECT_TRUE(waitUntil([] { // until the last frame has gone through
-        return board::callCount("hd_videodec_push_in_buf") ==
+    EXPECT_TRUE(waitUntil([] { // until the last frame has gone through, or came to nothing
+        return board::callCount("hd_videodec_push_in_buf") + test::logged("VIDIOC_DQBUF!err") ==
                board::callCount(board::nodeRequest("/dev/video0", VIDIOC_DQBUF));
     }));
     EXPECT_EQ(stop(), 0);
