@@ -18,34 +18,35 @@ constexpr u32 cameraCount = 3;
 constexpr u32 mdChannel = 3;
 constexpr u32 unusedChannel = 4;
 
-/** The flags of consumers that bind their channel; they stop it by unbinding. */
-constexpr u32 boundFlags = DUP_OPS_FLAG_QUE | DUP_OPS_FLAG_COPY;
-
-/** The object that gives a module its pictures. */
-DUP_MOD_PRM *DUP_getDrvModChn(u32 idx, u32 modId)
+/** The number of the object that gives a module its pictures; it may be one that does not exist. */
+i32 DUP_getDrvModChn(u32 idx, u32 modId, u32 *object)
 {
     if (idx >= cameraCount) {
         LOG_ERROR("uiIdx(%d) out of range.", idx);
-        return nullptr;
+        return -1;
     }
     if (modId == 0) {
         LOG_ERROR("moudle id(%d) invalid.", modId);
-        return nullptr;
+        return -1;
     }
-    u32 object = idx;
-    if (BoardTypeParse_IsBindVprc()) {
-        bool takesCapturedPicture = modId == SYSTEM_MOD_ID_CAPT || modId == SYSTEM_MOD_ID_MD;
-        object = takesCapturedPicture ? 2 * idx : 2 * idx + 1;
-    }
+    bool takesCapturedPicture = modId == SYSTEM_MOD_ID_CAPT || modId == SYSTEM_MOD_ID_MD;
+    u32 objects = dsp::objectsPerCamera();
+    *object = idx * objects + (takesCapturedPicture ? 0 : objects - 1);
+    return 0;
+}
+
+DUP_MOD_PRM *findObject(u32 idx, u32 object, dsp::LogCaller caller = {})
+{
     if (object >= DUP_MAX_OBJ) {
-        LOG_ERROR("Dup get drv mod chan error. modChn %d out of range.", object);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup get drv mod chan error. modChn %d out of range.",
+               object);
         return nullptr;
     }
     const DUP_MOD_INFO &info = dsp::dupObject(object);
     if (!info.uiInited)
-        LOG_ERROR("pstModInfo->uiInited failed!!! uiIdx:%d-%d", idx, object);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "pstModInfo->uiInited failed!!! uiIdx:%d-%d", idx, object);
     else if (!info.pstModPrm)
-        LOG_ERROR("pstModInfo->pstModPrm is NULL!!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "pstModInfo->pstModPrm is NULL!!!");
     return info.pstModPrm;
 }
 
@@ -117,12 +118,11 @@ void DUP_setCaptPullOut(const DUP_MOD_PRM &mod)
 
 /** Whether a call has its handle and its data; a refusal is logged in the caller's name. */
 bool areGiven(const void *data, const char *noData, const DUP_CHAN_HANDLE *handle,
-              const char *noHandle, const char *function = __builtin_FUNCTION(),
-              int line = __builtin_LINE())
+              const char *noHandle, dsp::LogCaller caller = {})
 {
     if (data && handle)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "%s", data ? noHandle : noData);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "%s", data ? noHandle : noData);
     return false;
 }
 
@@ -142,11 +142,14 @@ i32 DUP_askCreateChan(u32 idx, DUP_CHAN_HANDLE **pDupChanHandle, const DUP_ASK_P
         LOG_ERROR("!!!Input Dup idx(%u) error ", idx);
         return -1;
     }
-    DUP_MOD_PRM *mod = DUP_getDrvModChn(idx, pstDupAskPrm->modId);
-    if (!mod) {
+    u32 object;
+    if (DUP_getDrvModChn(idx, pstDupAskPrm->modId, &object) != 0) {
         LOG_ERROR("Dup get drv mod chan error.");
         return -1;
     }
+    DUP_MOD_PRM *mod = findObject(idx, object);
+    if (!mod)
+        return -1;
     u32 ch = DUP_getIdleOutChn(*mod, pstDupAskPrm->pathType);
     if (ch == DUP_MAX_CHN)
         return -1;
@@ -162,9 +165,9 @@ i32 DUP_askCreateChan(u32 idx, DUP_CHAN_HANDLE **pDupChanHandle, const DUP_ASK_P
     mod->outChn[ch].NextModId = pstDupAskPrm->modId;
     if (handle->createFlags == DUP_OPS_FLAG_BYPASS)
         DUP_setCaptPullOut(*mod);
-    Dup_halResetOutChnAttr(&mod->hal, ch, dsp::ddrOfObject(mod->uiObjIdx));
+    Dup_halResetOutChnAttr(&mod->hal, ch, dsp::ddrOfObject(object));
     *pDupChanHandle = handle;
-    LOG_INFO("dup create mod %d-%d chn %d", idx, mod->uiObjIdx, ch);
+    LOG_INFO("dup create mod %d-%d chn %d", idx, object, ch);
     if (dsp::isLogged(LOG_LEVEL_INFO)) // it tells who asks
         StackTrace();
     return 0;
@@ -186,7 +189,7 @@ i32 DUP_askDeleteChan(DUP_CHAN_HANDLE *handle)
     {
         dsp::MutexGuard guard(mod->lock);
         bool isLastUser = mod->outChn[ch].users == 1;
-        if (isLastUser && handle->createFlags != boundFlags) {
+        if (isLastUser && handle->createFlags != DUP_OPS_FLAG_BOUND) {
             if (i32 status = Dup_halStopChn(&mod->hal, ch)) {
                 LOG_ERROR("status = %d!!!", status);
                 return -1;
@@ -261,6 +264,6 @@ i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path)
         LOG_ERROR("Chn Handle has no Obj !!!");
         return -1;
     }
-    *path = handle->pstModPrm->hal.prm->chn[handle->outChn].path;
+    *path = Dup_halGetVprocPath(&handle->pstModPrm->hal, handle->outChn);
     return 0;
 }

@@ -18,11 +18,12 @@
 #include "platform/frame.h"
 #include "system/task_id.h"
 
-/** How a consumer receives pictures: one of these. A channel that it binds takes any value. */
+/** How a consumer receives pictures: one of these. */
 enum DUP_OPS_FLAG : u32 {
     DUP_OPS_FLAG_QUE = 1,    // borrows them
     DUP_OPS_FLAG_COPY = 2,   // has them copied into a frame of its own
-    DUP_OPS_FLAG_BYPASS = 4, // the same, straight from the capture unit
+    DUP_OPS_FLAG_BOUND = 3,  // binds its channel to another unit, and stops it by unbinding
+    DUP_OPS_FLAG_BYPASS = 4, // as DUP_OPS_FLAG_COPY, straight from the capture unit
 };
 
 /** The kind of out channel that a consumer wants. Any other value: the first free one from 1. */

@@ -1,10 +1,11 @@
 // Brings up devices of the SoC's video-processing unit.
 #include "vproc/dup_device.h"
 
+#include <iterator>
+
 #include "board/processing.h"
 #include "capture/vi_common.h"
 #include "platform/log.h"
-#include "system/capabilities.h"
 #include "system/hardware_record.h"
 #include "system/resource.h"
 
@@ -12,12 +13,11 @@ LOG_SOURCE("DSP", "dup_hal");
 
 namespace {
 
-/** Devices are taken in the order of the cameras: one for each, or two where objects are chained.
- */
+/** Devices are taken in the order of the cameras, one for each object. */
 u32 cameraOfDevice(u32 controlPath)
 {
     u32 device = controlPath >> 16 & 0xFF;
-    u32 camera = BoardTypeParse_IsBindVprc() ? device / 2 : device;
+    u32 camera = device / dsp::objectsPerCamera();
     return camera < DUP_ISP_COUNT ? camera : 0;
 }
 
@@ -107,19 +107,11 @@ void openOutputs(DUP_HAL_MOD_PRM &prm)
 }
 
 /** Lets channel 0 show the pictures as they come. */
-i32 setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
+void setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
 {
     u32 path = prm.chn[0].path;
-    SOC_PROCESSING_INPUT input;
-    if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
-        LOG_ERROR("hd_videoproc_get failed %d", ret);
-        return ret;
-    }
-    input.direction = 0;
-    if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
-        LOG_ERROR("hd_videoproc_set failed %d", ret);
-        return ret;
-    }
+    if (dsp::mirrorInput(path, 0) != 0)
+        return;
     SOC_PROCESSING_OUTPUT output = {
         .width = width,
         .height = height,
@@ -129,25 +121,43 @@ i32 setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
     };
     if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_OUTPUT_PARAM, &output)) {
         LOG_ERROR("hd_videoproc_set ret %d path 0x%x", ret, path);
-        return ret;
+        return;
     }
-    return dsp::chooseDdr(path, ddr);
+    dsp::chooseDdr(path, ddr);
 }
 
 } // namespace
 
-i32 dsp::openDevice(DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
+i32 Dup_halInitDefAttr(u32 width, u32 height, DUP_HAL_MOD_PRM *prm, u32 ddr)
 {
-    if (takeDevice(prm) != 0 || setInput(prm, width, height) != 0)
+    if (takeDevice(*prm) != 0 || setInput(*prm, width, height) != 0) {
+        LOG_ERROR("Init Vpss Group Failed!!!");
         return -1;
-    openOutputs(prm);
-    return setFirstOutput(prm, width, height, ddr);
+    }
+    openOutputs(*prm);
+    setFirstOutput(*prm, width, height, ddr);
+    return 0;
+}
+
+i32 dsp::mirrorInput(u32 path, u32 mode, LogCaller caller)
+{
+    constexpr u32 directions[] = {0, SOC_MIRROR_X, SOC_MIRROR_Y, SOC_MIRROR_XY};
+    SOC_PROCESSING_INPUT input;
+    if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_get failed %d", ret);
+        return ret;
+    }
+    if (mode < std::size(directions))
+        input.direction = directions[mode];
+    i32 ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_PARAM, &input);
+    if (ret != 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_set failed %d", ret);
+    return ret;
 }
 
 u32 dsp::ddrOfObject(u32 idx)
 {
-    u32 firstCameraObjects = BoardTypeParse_IsBindVprc() ? 2 : 1;
-    return Cpld_getDdrNum() == 2 && idx < firstCameraObjects;
+    return Cpld_getDdrNum() == 2 && idx < objectsPerCamera();
 }
 
 i32 dsp::chooseDdr(u32 path, u32 ddr)

@@ -38,15 +38,13 @@ constexpr ModuleName modules[] = {
     {SYSTEM_MOD_ID_EIF, "SYSTEM_MOD_ID_EIF"},
 };
 
-/** Clears an entry of the registry and gives it a record; nothing when memory is exhausted. */
-DUP_MOD_PRM *makeObject(u32 idx, const char *function = __builtin_FUNCTION(),
-                        int line = __builtin_LINE())
+/** Begins an object, which enters the registry when it is complete. */
+DUP_MOD_PRM *makeObject(u32 idx, const char *name, dsp::LogCaller caller = {})
 {
-    g_stDupModInfo[idx] = {1, 1, dsp::allocRecord<DUP_MOD_PRM>("DupCreat")};
-    DUP_MOD_PRM *mod = g_stDupModInfo[idx].pstModPrm;
+    g_stDupModInfo[idx] = {1, 1, nullptr};
+    auto *mod = dsp::allocRecord<DUP_MOD_PRM>(name);
     if (!mod) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                      "Dup Drv Mod %d Malloc Failed !!!", idx);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Drv Mod %d Malloc Failed !!!", idx);
         return nullptr;
     }
     mod->uiObjIdx = idx;
@@ -54,21 +52,20 @@ DUP_MOD_PRM *makeObject(u32 idx, const char *function = __builtin_FUNCTION(),
     return mod;
 }
 
-void freeObject(u32 idx)
+void freeObject(DUP_MOD_PRM *mod)
 {
-    DUP_MOD_PRM *mod = std::exchange(g_stDupModInfo[idx].pstModPrm, nullptr);
     if (mod->hal.prm)
         Dup_halDeleteMod(&mod->hal);
     SAL_mutexDelete(mod->lock);
     SAL_allocMemFree(mod);
 }
 
-bool isKnown(u32 idx, const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+bool isKnown(u32 idx, dsp::LogCaller caller = {})
 {
     if (idx < DUP_MAX_OBJ)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                  "Dup Drv Create Failed, Dup Idx is %d (MAX:%d)!!!", idx, DUP_MAX_OBJ);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Drv Create Failed, Dup Idx is %d (MAX:%d)!!!", idx,
+           DUP_MAX_OBJ);
     return false;
 }
 
@@ -96,7 +93,7 @@ i32 Dup_drvCreate(u32 idx, const DUP_CREATE_PRM *prm)
     }
     if (!isKnown(idx))
         return -1;
-    DUP_MOD_PRM *mod = makeObject(idx);
+    DUP_MOD_PRM *mod = makeObject(idx, "DupCreat");
     if (!mod)
         return -1;
 
@@ -104,11 +101,12 @@ i32 Dup_drvCreate(u32 idx, const DUP_CREATE_PRM *prm)
     LOG_WARN("pstCaptChanHandle->outport: 0x%x !!!", capture->outport);
     DUP_HAL_CREATE_PRM create = {prm->width, prm->height, capture->outport, capture->usbCam};
     if (Dup_halCreateMod(idx, &mod->hal, &create) != 0) {
-        freeObject(idx);
+        freeObject(mod);
         LOG_ERROR("Dup Hal Create Failed !!!");
         return -1;
     }
     mod->pstCaptHandle = capture;
+    g_stDupModInfo[idx].pstModPrm = mod;
     return 0;
 }
 
@@ -126,20 +124,21 @@ i32 Dup_drvCreateAndBind(u32 idx, u32 srcIdx, const DUP_CREATE_PRM *prm)
                   source.uiInited, source.useBind);
         return -1;
     }
-    DUP_MOD_PRM *mod = makeObject(idx);
+    DUP_MOD_PRM *mod = makeObject(idx, "Dup");
     if (!mod)
         return -1;
 
-    u32 rotation = Cpld_getViRotate((idx - 1) / 2);
+    u32 rotation = Cpld_getViRotate(idx / dsp::objectsPerCamera());
     DUP_HAL_REAR_PRM create = {prm->width, prm->height, rotation};
     if (rotation & 1)
         std::swap(create.width, create.height);
     DUP_MOD_PRM &front = *source.pstModPrm;
     if (Dup_halCreateModAndBind(idx, &mod->hal, &front.hal, chainedChannel, &create) != 0) {
-        freeObject(idx);
+        freeObject(mod);
         LOG_ERROR("Dup Hal Create Failed !!!");
         return -1;
     }
+    g_stDupModInfo[idx].pstModPrm = mod;
     front.outChn[chainedChannel] = {SYSTEM_MOD_ID_DUP, 1};
     front.ChanBeUsedNum++;
     return 0;
@@ -151,11 +150,12 @@ i32 Dup_drvDelete(u32 idx)
         LOG_ERROR("uiIdx = %d!!!", idx);
         return -1;
     }
-    if (!g_stDupModInfo[idx].pstModPrm) {
+    DUP_MOD_PRM *mod = std::exchange(g_stDupModInfo[idx].pstModPrm, nullptr);
+    if (!mod) {
         LOG_ERROR("!!!");
         return -1;
     }
-    freeObject(idx);
+    freeObject(mod);
     return 0;
 }
 
@@ -167,23 +167,20 @@ const char *Dup_drvModIDTostring(u32 modId)
 
 i32 Dup_drvStatusInfo()
 {
-    auto print = [](const char *format, auto... values) {
-        SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, format, values...);
-    };
     for (u32 idx = 0; idx < DUP_MAX_OBJ; idx++) {
         const DUP_MOD_PRM *mod = g_stDupModInfo[idx].pstModPrm;
         if (!mod)
             continue;
-        print("\n");
-        print("============ dsp dup info =======================\n");
-        print("------------ module param -----------------------\n");
-        print("| MaxChnNum | ChanBeUsedNum |\n");
-        print("|%11d|%15d|\n", DUP_MAX_CHN, mod->ChanBeUsedNum);
+        LOG_TABLE("\n");
+        LOG_TABLE("============ dsp dup info =======================\n");
+        LOG_TABLE("------------ module param -----------------------\n");
+        LOG_TABLE("| MaxChnNum | ChanBeUsedNum |\n");
+        LOG_TABLE("|%11d|%15d|\n", DUP_MAX_CHN, mod->ChanBeUsedNum);
         Dup_halStatusInfo(&mod->hal, idx);
-        print("| chn | NextModId |NextModName|\n");
+        LOG_TABLE("| chn | NextModId |NextModName|\n");
         for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
             u32 modId = mod->outChn[ch].NextModId;
-            print("|%6d|%6d|%s|\n", dsp::channelLabel(ch), modId, Dup_drvModIDTostring(modId));
+            LOG_TABLE("|%6d|%6d|%s|\n", dsp::channelLabel(ch), modId, Dup_drvModIDTostring(modId));
         }
     }
     return 0;

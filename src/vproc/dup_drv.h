@@ -26,7 +26,7 @@ struct DUP_MOD_PRM {
 struct DUP_MOD_INFO {
     u32 uiInited; // creation has begun
     u32 useBind;
-    DUP_MOD_PRM *pstModPrm; // NULL when it has failed
+    DUP_MOD_PRM *pstModPrm; // NULL until it is complete
 };
 
 struct DUP_CREATE_PRM {

@@ -27,14 +27,21 @@ u32 takeSlot(std::atomic<u32> &usedMask)
     return slot;
 }
 
-bool isUsable(const DUP_HAL_MODULE *hal, const SAL_FRAME_BUF *frame,
-              const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+bool isUsable(const DUP_HAL_MODULE *hal, const SAL_FRAME_BUF *frame, dsp::LogCaller caller = {})
 {
     if (hal && frame)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, hal ? "pst %p" : "pstDupHalModule %p",
-                  nullptr);
+    LOG_AS(caller, LOG_LEVEL_ERROR, hal ? "pst %p" : "pstDupHalModule %p", nullptr);
     return false;
+}
+
+i32 release(const DUP_HAL_CHN &chn, u32 ch, const SOC_VIDEO_FRAME *record,
+            dsp::LogCaller caller = {})
+{
+    i32 ret = hd_videoproc_release_out_buf(chn.path, record);
+    if (ret != 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, " Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
+    return ret;
 }
 
 } // namespace
@@ -60,17 +67,14 @@ i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
             return -1;
         }
         SOC_PROCESSING_OUTPUT wanted;
-        bool isKnown = dsp::readOutput(dsp::channelKind(ch), chn.path, wanted);
+        bool isKnown = dsp::readOutput(dsp::channelKind(ch), chn.path, wanted) == 0;
         if (isKnown && record.width == wanted.width && record.height == wanted.height)
             break;
 
         // The unit has held a picture of the size before.
         LOG_INFO("[outchan %d] get frame w %d h %d error ,need  w %d, h %d !!!", ch, record.width,
                  record.height, wanted.width, wanted.height);
-        i32 ret = hd_videoproc_release_out_buf(chn.path, &record);
-        if (ret != 0)
-            LOG_ERROR(" Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
-        if (ret != 0 || !isKnown)
+        if (release(chn, ch, &record) != 0 || !isKnown)
             return -1;
     }
     giveSlotBack.dismiss();
@@ -94,13 +98,10 @@ i32 Dup_halPutOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
         return 0;
     }
     DUP_HAL_CHN &chn = hal->prm->chn[ch];
-    i32 ret = hd_videoproc_release_out_buf(chn.path, frame->pVideoFrame);
+    i32 ret = release(chn, ch, frame->pVideoFrame);
+    // Not before: whoever takes the slot next clears the record.
     chn.usedMask &= ~(1U << frame->frameNum % DUP_FRAME_SLOTS);
-    if (ret != 0) {
-        LOG_ERROR(" Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
-        return -1;
-    }
-    return 0;
+    return ret == 0 ? 0 : -1;
 }
 
 i32 Dup_halFillFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)

@@ -1,8 +1,6 @@
 // The devices of frame distribution on the SoC's video-processing unit.
 #include "vproc/dup_hal.h"
 
-#include <iterator>
-
 #include "board/capture.h"
 #include "board/processing.h"
 #include "board/video_decoder.h"
@@ -18,7 +16,7 @@ namespace {
 
 /** The device that each ISP feeds, for the switch between one and two exposures a picture. */
 struct VPROC_SHDR_CTRL {
-    u32 wdrMode;
+    std::atomic<u32> wdrMode;
     u32 controlPath;
     u32 outputPath;
 };
@@ -32,31 +30,30 @@ i32 initModule(u32 idx, DUP_HAL_MODULE *hal, u32 width, u32 height, bool isRear)
         LOG_ERROR("handle is %p idx = %d", hal, hal->objIdx);
         return -1;
     }
-    auto *prm = dsp::allocRecord<DUP_HAL_MOD_PRM>("DupModPrm");
+    auto *prm = dsp::allocRecord<DUP_HAL_MOD_PRM>(isRear ? "Dup" : "DupModPrm");
     if (!prm) {
         LOG_ERROR("create pstDupHalModPrm error ");
         return -1;
     }
     *hal = {idx, prm};
     prm->isRear = isRear;
-    if (dsp::openDevice(*prm, width, height, dsp::ddrOfObject(idx)) != 0) {
-        LOG_ERROR("Init Vpss Group Failed!!!");
+    if (Dup_halInitDefAttr(width, height, prm, dsp::ddrOfObject(idx)) != 0)
         return -1;
+    if (!isRear && prm->isp < DUP_ISP_COUNT) {
+        VPROC_SHDR_CTRL &device = g_stVproShdrCtrl[prm->isp];
+        device.wdrMode = VI_WDR_LINEAR;
+        device.controlPath = prm->controlPath;
+        device.outputPath = prm->chn[0].path;
     }
-    if (!isRear && prm->isp < DUP_ISP_COUNT)
-        g_stVproShdrCtrl[prm->isp] = {VI_WDR_LINEAR, prm->controlPath, prm->chn[0].path};
     return 0;
 }
 
-const DUP_HAL_CHN *findChannel(const DUP_HAL_MODULE *hal, u32 ch,
-                               const char *function = __builtin_FUNCTION(),
-                               int line = __builtin_LINE())
+const DUP_HAL_CHN *findChannel(const DUP_HAL_MODULE *hal, u32 ch, dsp::LogCaller caller = {})
 {
     if (ch >= DUP_MAX_CHN)
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "uiOutChn %u is large than %d!!!",
-                      ch, DUP_MAX_CHN);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "uiOutChn %u is large than %d!!!", ch, DUP_MAX_CHN);
     else if (!hal || !hal->prm)
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "Dup Hal Module is NULL !!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Hal Module is NULL !!!");
     else
         return &hal->prm->chn[ch];
     return nullptr;
@@ -256,22 +253,10 @@ i32 Dup_halSetInMirror(DUP_HAL_MODULE *hal, u32 mode)
     }
     if (Dup_halStopChn(hal, 0) != 0)
         LOG_ERROR("DUP chan %d stop failed!", 0);
-    u32 path = hal->prm->chn[0].path;
-    SOC_PROCESSING_INPUT input;
-    if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
-        LOG_ERROR("hd_videoproc_get failed %d", ret);
-        return ret;
-    }
-    constexpr u32 directions[] = {0, SOC_MIRROR_X, SOC_MIRROR_Y, SOC_MIRROR_XY};
-    if (mode < std::size(directions))
-        input.direction = directions[mode];
-    if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
-        LOG_ERROR("hd_videoproc_set failed %d", ret);
-        return ret;
-    }
-    if (Dup_halStartChn(hal, 0) != 0)
+    i32 ret = dsp::mirrorInput(hal->prm->chn[0].path, mode);
+    if (Dup_halStartChn(hal, 0) != 0) // also after a failure: all channels need it
         LOG_ERROR("DUP chan %d start failed!", 0);
-    return 0;
+    return ret;
 }
 
 i32 Dup_halSetWdrMode(u32 isp, u32 wdrMode)

@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "board/memory.h"
+#include "system/capabilities.h"
 #include "vproc/dup_chan.h"
 
 constexpr u32 DUP_MAX_CHN = 10;
@@ -69,6 +70,12 @@ i32 Dup_halGetWdrStatus(u32 isp, u32 *isOn);
 }
 
 namespace dsp {
+
+/** Two on boards where a second object behind the camera's own turns the pictures upright. */
+inline u32 objectsPerCamera()
+{
+    return BoardTypeParse_IsBindVprc() ? 2 : 1;
+}
 
 /** The number that status tables show for an out channel. */
 constexpr u32 channelLabel(u32 ch)

@@ -24,78 +24,81 @@ constexpr u32 outputParameter(u32 kind)
     return kind == DUP_KIND_EXTENDED ? SOC_PROCESSING_EXTENDED_PARAM : SOC_PROCESSING_OUTPUT_PARAM;
 }
 
-constexpr u32 cropParameter(u32 kind)
-{
-    return kind == DUP_KIND_EXTENDED ? SOC_PROCESSING_EXTENDED_CROP_PARAM
-                                     : SOC_PROCESSING_OUTPUT_CROP_PARAM;
-}
-
 constexpr SOC_PROCESSING_CROP toUnit(const DUP_CROP_ATTR &crop, u32 multiple)
 {
-    return {crop.mode,
-            0,
-            0,
-            dsp::alignDown(crop.x, multiple),
-            dsp::alignDown(crop.y, multiple),
-            crop.width,
-            crop.height};
+    return {.mode = crop.mode,
+            .x = dsp::alignDown(crop.x, multiple),
+            .y = dsp::alignDown(crop.y, multiple),
+            .width = crop.width,
+            .height = crop.height};
 }
-
-/** Changes the size of a path's pictures; the unit's result. */
-i32 resize(u32 kind, u32 path, u32 width, u32 height)
-{
-    SOC_PROCESSING_OUTPUT output;
-    if (i32 ret = hd_videoproc_get(path, outputParameter(kind), &output))
-        return ret;
-    output.width = width;
-    output.height = height;
-    return hd_videoproc_set(path, outputParameter(kind), &output);
-}
-
-// These log in their caller's name.
 
 bool isUsable(const DUP_HAL_MODULE *hal, const void *data, const char *noData,
-              const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+              dsp::LogCaller caller = {})
 {
     if (hal && data)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                  hal ? noData : "Dup Hal Module is NULL !!!", data);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "%s", hal ? noData : "Dup Hal Module is NULL !!!");
     return false;
 }
 
-bool writeOutput(u32 kind, u32 path, const SOC_PROCESSING_OUTPUT &output,
-                 const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+i32 writeOutput(u32 kind, u32 path, const SOC_PROCESSING_OUTPUT &output, dsp::LogCaller caller = {})
 {
     i32 ret = hd_videoproc_set(path, outputParameter(kind), &output);
     if (ret != 0)
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                      "hd_videoproc_set ret %d path 0x%x", ret, path);
-    return ret == 0;
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_set ret %d path 0x%x", ret, path);
+    return ret;
+}
+
+/** Changes some of what a channel gives out; the unit's result. */
+template <typename Change>
+i32 changeOutput(const DUP_HAL_MODULE &hal, u32 ch, Change change, dsp::LogCaller caller = {})
+{
+    DUP_CHN_KIND kind = dsp::channelKind(ch);
+    u32 path = hal.prm->chn[ch].path;
+    SOC_PROCESSING_OUTPUT output;
+    if (i32 ret = dsp::readOutput(kind, path, output, caller))
+        return ret;
+    change(output);
+    return writeOutput(kind, path, output, caller);
+}
+
+i32 resize(const DUP_HAL_MODULE &hal, u32 ch, u32 width, u32 height, dsp::LogCaller caller = {})
+{
+    auto change = [&](SOC_PROCESSING_OUTPUT &output) {
+        output.width = width;
+        output.height = height;
+    };
+    return changeOutput(hal, ch, change, caller);
+}
+
+i32 writeCrop(const DUP_HAL_MODULE &hal, u32 ch, const SOC_PROCESSING_CROP &crop)
+{
+    bool isExtended = dsp::channelKind(ch) == DUP_KIND_EXTENDED;
+    return hd_videoproc_set(
+        hal.prm->chn[ch].path,
+        isExtended ? SOC_PROCESSING_EXTENDED_CROP_PARAM : SOC_PROCESSING_OUTPUT_CROP_PARAM, &crop);
 }
 
 /** Starts channel 0, whose pictures the extended ones show, and the channel itself. */
-i32 startWithSource(DUP_HAL_MODULE *hal, u32 ch, const char *function = __builtin_FUNCTION(),
-                    int line = __builtin_LINE())
+i32 startWithSource(DUP_HAL_MODULE *hal, u32 ch, dsp::LogCaller caller = {})
 {
     if (i32 ret = Dup_halStartChn(hal, 0))
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "start extchn  error %d", ret);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "start extchn  error %d", ret);
     i32 ret = ch == 0 ? 0 : Dup_halStartChn(hal, ch);
     if (ret != 0)
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "start vproc chn error %d", ret);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "start vproc chn error %d", ret);
     return ret;
 }
 
 } // namespace
 
-bool dsp::readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output, const char *function,
-                     int line)
+i32 dsp::readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output, LogCaller caller)
 {
     i32 ret = hd_videoproc_get(path, outputParameter(kind), &output);
     if (ret != 0)
-        writeLog(logSource, LOG_LEVEL_ERROR, function, line, "hd_videoproc_get ret %d path 0x%x",
-                 ret, path);
-    return ret == 0;
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_get ret %d path 0x%x", ret, path);
+    return ret;
 }
 
 i32 Dup_halRotation(u32 rotation, u32 *direction)
@@ -136,7 +139,7 @@ i32 Dup_halVprocSetChnAttr(u32 kind, u32 path, const DUP_CHN_ATTR *attr)
     u32 direction;
     Dup_halRotation(attr->rotation, &direction);
     SOC_PROCESSING_OUTPUT output;
-    if (!dsp::readOutput(kind, path, output))
+    if (dsp::readOutput(kind, path, output) != 0)
         return -1;
     if (output.width == attr->width && output.height == attr->height &&
         output.direction == direction && attr->align == unitAlign) {
@@ -152,7 +155,7 @@ i32 Dup_halVprocSetChnAttr(u32 kind, u32 path, const DUP_CHN_ATTR *attr)
     output.depth = attr->depth;
     if (attr->fpsDst && attr->fpsSrc)
         output.ratio = attr->fpsDst << 16 | (attr->fpsSrc & 0xFFFF);
-    if (!writeOutput(kind, path, output))
+    if (writeOutput(kind, path, output) != 0)
         return -1;
 
     if (attr->align == 0 || attr->align == unitAlign)
@@ -197,12 +200,10 @@ i32 Dup_halSetOutChnRotate(DUP_HAL_MODULE *hal, u32 ch, const u32 *rotation)
 {
     if (!isUsable(hal, rotation, "!!!"))
         return -1;
-    u32 path = hal->prm->chn[ch].path;
-    SOC_PROCESSING_OUTPUT output;
-    if (!dsp::readOutput(dsp::channelKind(ch), path, output))
-        return -1;
-    Dup_halRotation(*rotation, &output.direction);
-    if (!writeOutput(dsp::channelKind(ch), path, output))
+    auto turn = [&](SOC_PROCESSING_OUTPUT &output) {
+        Dup_halRotation(*rotation, &output.direction);
+    };
+    if (changeOutput(*hal, ch, turn) != 0)
         return -1;
     if (i32 ret = Dup_halStartChn(hal, ch))
         LOG_ERROR("start vproc chn error %d", ret);
@@ -219,11 +220,7 @@ i32 Dup_halSetOutChnDepth(DUP_HAL_MODULE *hal, u32 ch, const u32 *depth)
         LOG_ERROR("vproc 0x%x stop err! ret %d ", path, ret);
         return -1;
     }
-    SOC_PROCESSING_OUTPUT output;
-    if (!dsp::readOutput(dsp::channelKind(ch), path, output))
-        return -1;
-    output.depth = *depth;
-    if (!writeOutput(dsp::channelKind(ch), path, output))
+    if (changeOutput(*hal, ch, [&](auto &output) { output.depth = *depth; }) != 0)
         return -1;
     if (i32 ret = Dup_halStartChn(hal, ch))
         LOG_ERROR("start vproc chn error %d", ret);
@@ -234,11 +231,9 @@ i32 Dup_halSetOutChnCrop(DUP_HAL_MODULE *hal, u32 ch, const DUP_CROP_ATTR *crop)
 {
     if (!isUsable(hal, crop, "pstCropAttr is NULL !!!"))
         return -1;
-    SOC_PROCESSING_CROP window = toUnit(*crop, 1);
     i32 ret = Dup_halStopChn(hal, ch);
     if (ret == 0)
-        ret =
-            hd_videoproc_set(hal->prm->chn[ch].path, cropParameter(dsp::channelKind(ch)), &window);
+        ret = writeCrop(*hal, ch, toUnit(*crop, 1));
     if (ret == 0 && crop->start)
         ret = Dup_halStartChn(hal, ch);
     if (ret != 0) {
@@ -254,11 +249,10 @@ i32 Dup_halSetPhyInChnScaleandCrop(DUP_HAL_MODULE *hal, u32 ch, const DUP_CROP_A
         return -1;
     LOG_INFO("pstCropAttr->x %d y %d, pstCropAttr->width %d height %d ", crop->x, crop->y,
              crop->width, crop->height);
-    u32 path = hal->prm->chn[0].path;
     SOC_PROCESSING_CROP window = toUnit(*crop, 4);
-    i32 ret = resize(DUP_KIND_PHYSICAL, path, crop->width, crop->height);
+    i32 ret = resize(*hal, 0, crop->width, crop->height);
     if (ret == 0)
-        ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_CROP_PARAM, &window);
+        ret = hd_videoproc_set(hal->prm->chn[0].path, SOC_PROCESSING_INPUT_CROP_PARAM, &window);
     if (ret != 0) {
         LOG_ERROR("vproc path 0x%x ret %d", 0, ret);
         return -1;
@@ -278,7 +272,7 @@ i32 Dup_halSetOutChnScaleandCrop(DUP_HAL_MODULE *hal, u32 ch, const DUP_CROP_ATT
     u32 path = hal->prm->chn[ch].path;
     i32 ret = hd_videoproc_set(path, SOC_PROCESSING_EXTENDED_CROP_PARAM, &window);
     if (ret == 0)
-        ret = resize(DUP_KIND_EXTENDED, path, cropWidth, cropHeight);
+        ret = resize(*hal, ch, cropWidth, cropHeight);
     if (ret != 0) {
         LOG_ERROR("vproc path 0x%x ret %d", ch, ret);
         return -1;
@@ -345,12 +339,12 @@ i32 Dup_halResetOutChnAttr(DUP_HAL_MODULE *hal, u32 ch, u32 ddr)
     }
     u32 path = hal->prm->chn[ch].path;
     if (ch != 0) { // whose settings belong to all extended channels
+        DUP_CHN_KIND kind = dsp::channelKind(ch);
         SOC_PROCESSING_OUTPUT nothing;
-        nothing.source = dsp::channelKind(ch) == DUP_KIND_EXTENDED ? hal->prm->chn[0].path : 0;
-        SOC_PROCESSING_CROP wholePicture;
-        i32 ret = hd_videoproc_set(path, outputParameter(dsp::channelKind(ch)), &nothing);
+        nothing.source = kind == DUP_KIND_EXTENDED ? hal->prm->chn[0].path : 0;
+        i32 ret = hd_videoproc_set(path, outputParameter(kind), &nothing);
         if (ret == 0)
-            ret = hd_videoproc_set(path, cropParameter(dsp::channelKind(ch)), &wholePicture);
+            ret = writeCrop(*hal, ch, {}); // the last owner's would stay
         if (ret != 0) {
             LOG_ERROR("vproc path 0x%x ret %d", ch, ret);
             return -1;
@@ -363,19 +357,18 @@ i32 Dup_halStatusInfo(const DUP_HAL_MODULE *hal, u32 idx)
 {
     if (!isUsable(hal, hal ? hal->prm : nullptr, "!!!"))
         return -1;
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR,
-                 "------------ module param -----------------------\n"
-                 "-------------- chn attr -------------------------\n"
-                 "| DevChan | chn | width | height | stat\n");
+    LOG_TABLE("------------ module param -----------------------\n");
+    LOG_TABLE("-------------- chn attr -------------------------\n");
+    LOG_TABLE("| DevChan | chn | width | height | stat\n");
     for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
         const DUP_HAL_CHN &chn = hal->prm->chn[ch];
         SOC_PROCESSING_OUTPUT output;
         if (i32 ret = hd_videoproc_get(chn.path, outputParameter(dsp::channelKind(ch)), &output))
             LOG_WARN("hd_videoproc_set ret %d spath 0x%x", ret, chn.path);
         else
-            SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "|%9d|%5d|%7d|%8d|%5d\n", idx,
-                         dsp::channelLabel(ch), output.width, output.height, chn.started);
+            LOG_TABLE("|%9d|%5d|%7d|%8d|%5d\n", idx, dsp::channelLabel(ch), output.width,
+                      output.height, chn.started);
     }
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "\n");
+    LOG_TABLE("\n");
     return 0;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "board/processing.h"
+#include "platform/log.h"
 #include "vproc/dup_hal.h"
 
 /** How the unit shows a channel's pictures. */
@@ -52,8 +53,7 @@ constexpr DUP_CHN_KIND channelKind(u32 ch)
     return ch < DUP_FIRST_EXTENDED ? DUP_KIND_PHYSICAL : DUP_KIND_EXTENDED;
 }
 
-/** What a path gives out at present; a failure is logged in the caller's name. */
-bool readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output,
-                const char *function = __builtin_FUNCTION(), int line = __builtin_LINE());
+/** What a path gives out at present; the unit's result. */
+i32 readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output, LogCaller caller = {});
 
 } // namespace dsp

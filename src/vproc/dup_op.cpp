@@ -17,19 +17,17 @@ namespace {
 
 /** Whether a channel lends or copies pictures in this way; a refusal is logged for the caller. */
 bool isUsable(const DUP_CHAN_HANDLE *handle, const SAL_FRAME_BUF *frame, u32 flag,
-              const char *function = __builtin_FUNCTION(), int line = __builtin_LINE())
+              dsp::LogCaller caller = {})
 {
-    auto refuse = [&](const char *format, auto... values) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, format, values...);
-        return false;
-    };
     if (!handle)
-        return refuse("pChanHandle is NULL ptr !!!");
-    if (!frame)
-        return refuse("pBuffer is NULL ptr !!!");
-    if (!(handle->createFlags & flag))
-        return refuse("pChanHandle->createFlags = %d!!!", handle->createFlags);
-    return true;
+        LOG_AS(caller, LOG_LEVEL_ERROR, "pChanHandle is NULL ptr !!!");
+    else if (!frame)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "pBuffer is NULL ptr !!!");
+    else if (!(handle->createFlags & flag))
+        LOG_AS(caller, LOG_LEVEL_ERROR, "pChanHandle->createFlags = %d!!!", handle->createFlags);
+    else
+        return true;
+    return false;
 }
 
 i32 Dup_opGetBlit(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)

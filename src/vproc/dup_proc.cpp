@@ -25,8 +25,7 @@ i32 Dup_drvProcProcess(char *text)
 
 void Dup_drvHelpInfo()
 {
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR,
-                 "dspinfo dup:info                                :    print dup info \n");
+    LOG_TABLE("dspinfo dup:info                                :    print dup info \n");
 }
 
 const char *Dup_tskGetFuncitonList()

@@ -5,7 +5,6 @@
 #include "capture/capt_tsk.h"
 #include "capture/vi_common.h"
 #include "platform/log.h"
-#include "system/capabilities.h"
 #include "system/init_para.h"
 #include "vproc/dup_drv.h"
 
@@ -55,13 +54,13 @@ i32 DUP_moduleCreate(u32 idx)
     create.width = picture.captWidth;
     create.height = picture.captHeight;
 
-    bool hasRear = BoardTypeParse_IsBindVprc();
-    u32 front = hasRear ? 2 * idx : idx;
+    u32 objects = dsp::objectsPerCamera();
+    u32 front = idx * objects;
     if (Dup_drvCreate(front, &create) != 0) {
         LOG_ERROR("Dup Tsk Init Drv Failed ,uiObjIdx = %d!!!", idx);
         return -1;
     }
-    if (!hasRear)
+    if (objects == 1)
         return 0;
 
     u32 rear = front + 1;

@@ -219,15 +219,13 @@ i32 FrameOut_drvCreate(FRAME_OUT_CHAN_INFO &chan)
 }
 
 /** Whether a consumer asks for a channel that exists; a refusal is logged in its name. */
-bool isUsable(u32 chn, const LATEST_FRAME_REF *ref, const char *function = __builtin_FUNCTION(),
-              int line = __builtin_LINE())
+bool isUsable(u32 chn, const LATEST_FRAME_REF *ref, dsp::LogCaller caller = {})
 {
     u32 count = gstFrameOutDrvInfo.chanCount;
     if (!ref)
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "Input Data Info Is NULL !!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Input Data Info Is NULL !!!");
     else if (chn >= count)
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                      "Input Data Chn %d is Large Than %d !!!", chn, count);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Input Data Chn %d is Large Than %d !!!", chn, count);
     return ref && chn < count;
 }
 

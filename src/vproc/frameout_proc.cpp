@@ -96,7 +96,7 @@ i32 FrameOut_drvProcProcess(char *text)
 void FrameOut_drvHelpInfo()
 {
     for (const Command &command : commands)
-        SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "%s", command.help);
+        LOG_TABLE("%s", command.help);
 }
 
 const char *FrameOut_tskGetFuncitonList()

@@ -308,6 +308,18 @@ TEST(Dup, FailuresOfTheUnitReachTheCaller)
     EXPECT_EQ(startBoard(plainBoard), -1);
 }
 
+TEST(Dup, ACameraStartsWithoutTheDefaultsOfItsDevice)
+{
+    board::failNext("hd_videoproc_get"); // the first one reads the mirror
+    startCameras(plainBoard);
+    Consumer consumer(0);
+    ASSERT_EQ(consumer.set({.width = 640, .height = 360}), 0);
+    SAL_FRAME_BUF frame = {};
+    ASSERT_EQ(consumer.take(frame), 0);
+    EXPECT_TRUE(showsItsTime(frame));
+    EXPECT_EQ(consumer.giveBack(frame), 0);
+}
+
 TEST(Dup, AChannelThatDoesNotStopStays)
 {
     ASSERT_EQ(startBoard(plainBoard), 0);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <string>
 
+#include "tests/support/library.h"
 #include "tests/support/log.h"
 #include "tests/vproc/consumer.h"
 #include "vproc/frameout_drv.h"
@@ -31,7 +32,7 @@ bool hasBars(const SAL_FRAME_BUF &frame, u32 first, u32 count)
     for (u32 bar = 0; bar < count; bar++)
         if (lumaAt(frame, bar, count) != barLuma[first + bar])
             return false;
-    return frame.width == 1920 && frame.height == 1080;
+    return frame.width * frame.height == 1920 * 1080;
 }
 
 i32 shell(std::string text)
@@ -93,11 +94,27 @@ TEST(FrameOut, OtherBoardsHaveNone)
     EXPECT_EQ(FrameOut_drvGetFrame(0, &ref), -1);
 }
 
-class FrameOutWindow : public testing::TestWithParam<u32> {};
+struct WindowCase {
+    const char *name;
+    u32 boardType;
+    bool isTurned;
+    CAPT_CROP_PRM rightHalf;
+};
+
+/** For the name of the test. */
+void PrintTo(const WindowCase &window, std::ostream *out)
+{
+    *out << window.name;
+}
+
+class FrameOutWindow : public testing::TestWithParam<WindowCase> {};
 
 TEST_P(FrameOutWindow, FollowsTheHost)
 {
-    ASSERT_EQ(startBoard(GetParam()), 0);
+    board::chooseBoard(GetParam().boardType);
+    board::hardware().sensors[0].rotation = GetParam().isTurned;
+    loadLibrary();
+    ASSERT_EQ(command(HOST_CMD_DSP_INIT), 0);
     board::setSquareMoving(false);
     ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
     auto setWindow = [](const CAPT_CROP_PRM &window) {
@@ -108,12 +125,17 @@ TEST_P(FrameOutWindow, FollowsTheHost)
         return showsNewest(0, [](const SAL_FRAME_BUF &frame) { return hasBars(frame, 0, 8); });
     }));
     EXPECT_EQ(test::logged("W or H after align_4 is smaller than 256"), 1U);
-    setWindow({1, 0, 960, 200, 960, 540});
+    setWindow(GetParam().rightHalf);
     EXPECT_TRUE(waitUntil([] {
         return showsNewest(0, [](const SAL_FRAME_BUF &frame) { return hasBars(frame, 4, 4); });
     }));
 }
 
-// The first cuts the camera's picture for all consumers, the second only its own channel's.
-INSTANTIATE_TEST_SUITE_P(Boards, FrameOutWindow, testing::Values(121, 131),
+constexpr WindowCase windowCases[] = {
+    {"OfTheCamera", 121, false, {1, 0, 960, 200, 960, 540}},
+    {"OfATurnedCamera", 121, true, {1, 0, 540, 0, 540, 960}},
+    {"OfItsOwnChannel", 131, false, {1, 0, 960, 200, 960, 540}},
+};
+
+INSTANTIATE_TEST_SUITE_P(Boards, FrameOutWindow, testing::ValuesIn(windowCases),
                          testing::PrintToStringParamName());
