@@ -8,6 +8,7 @@
 #include "platform/thread.h"
 #include "system/capabilities.h"
 #include "vproc/eif_drv.h"
+#include "vproc/frame_rate.h"
 #include "vproc/frameout_drv.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
@@ -17,38 +18,6 @@ namespace {
 constexpr u32 pollMs = 3;
 constexpr u32 idleMs = 100;
 constexpr u32 noFrameYet = 255;
-constexpr u64 usPerSecond = 1'000'000;
-
-/** The frame rate that a feeder reports now and then. */
-class FpsReport {
-public:
-    FpsReport() { SAL_getCurrentTimeUs(&start_); }
-
-    void count() { frames_++; }
-
-    void printWhenDue()
-    {
-        constexpr u32 defaultSeconds = 600;
-        u64 now = 0;
-        SAL_getCurrentTimeUs(&now);
-        if (now < start_) {
-            LOG_DEBUG("Venc Drv Ctrl Time Is Error,<%llu %llu> !!!", now, start_);
-            start_ = now;
-            return;
-        }
-        u32 period = gstVencDrvCtrl.FpsTime ? gstVencDrvCtrl.FpsTime.load() : defaultSeconds;
-        u64 seconds = (now - start_) / usPerSecond;
-        if (seconds < period)
-            return;
-        LOG_INFO("Video Frame Send Route Fps :[%d] !!!", u32(frames_ / seconds));
-        start_ = now;
-        frames_ = 0;
-    }
-
-private:
-    u64 start_ = 0;
-    u32 frames_ = 0;
-};
 
 /** Hands one picture to the streams: the first camera's are scaled on the way. */
 void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame)
@@ -106,19 +75,20 @@ void *Venc_drvSendDataThrMain(void *arg)
     constexpr auto sendLive = sendLatest<FrameOut_drvGetFrame, FrameOut_drvPutFrame>;
     bool hasLatestFrames = BoardTypeParse_useFrameOut() == 0;
     u32 lastSent = noFrameYet;
-    FpsReport report;
+    dsp::FrameRate rate;
     for (;;) {
         if (route.mask == 0) {
             SAL_msleep(idleMs);
             continue;
         }
-        report.printWhenDue();
+        if (auto fps = rate.due(gstVencDrvCtrl.FpsTime))
+            LOG_INFO("Video Frame Send Route Fps :[%d] !!!", *fps);
         bool showsFusion = !route.isSecondary && Venc_drvEifIsStarted() == 0;
         bool isSent = showsFusion       ? sendFused(route, 0, lastSent)
                       : hasLatestFrames ? sendLive(route, route.isSecondary, lastSent)
                                         : sendNext(route);
         if (isSent)
-            report.count();
+            rate.count();
         SAL_msleep(pollMs);
     }
 }

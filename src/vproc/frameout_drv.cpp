@@ -14,6 +14,7 @@
 #include "system/capabilities.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
+#include "vproc/frame_rate.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "frameout_drv");
 
@@ -25,8 +26,6 @@ constexpr u32 heldPictures = 3;
 constexpr u32 startPause = 3000; // milliseconds until the cameras run
 constexpr u32 takenPause = 10;
 constexpr u32 failedPause = 20;
-constexpr u64 usPerSecond = 1'000'000;
-constexpr u32 defaultFpsTime = 600; // seconds
 
 constexpr u32 longSide = 1920;
 constexpr u32 shortSide = 1080;
@@ -66,40 +65,6 @@ i32 FrameOut_drvGetDupOutChn(FRAME_OUT_CHAN_INFO &chan)
     }
     return 0;
 }
-
-/** Reports the channel's frame rate from time to time. */
-class FrameRate {
-public:
-    void count() { pictures_++; }
-
-    void report(const FRAME_OUT_CHAN_INFO &chan)
-    {
-        u64 now = readClock();
-        if (now < last_) { // somebody has set it
-            LOG_DEBUG("Venc Drv Ctrl Time Is Error,<%llu %llu> !!!", now, last_);
-            last_ = now;
-        }
-        u32 period = chan.FpsTime ? chan.FpsTime.load() : defaultFpsTime;
-        u64 elapsed = now - last_;
-        if (elapsed < period * usPerSecond)
-            return;
-        LOG_INFO("Video FrameOut Get %s Frame Fps :[%d] !!!", chan.chan == 0 ? "WL" : "IR",
-                 u32(pictures_ / ((elapsed + usPerSecond / 10) / usPerSecond)));
-        last_ = now;
-        pictures_ = 0;
-    }
-
-private:
-    static u64 readClock()
-    {
-        u64 microseconds = 0;
-        SAL_getCurrentTimeUs(&microseconds);
-        return microseconds;
-    }
-
-    u64 last_ = readClock();
-    u64 pictures_ = 0;
-};
 
 u32 FrameOut_drvCheckCropScaleInfo(const CAPT_CROP_SCALE &a, const CAPT_CROP_SCALE &b)
 {
@@ -189,9 +154,11 @@ void *FrameOut_drvProcDataThrMain(void *argument)
 
     bool followsWindow = BoardTypeParse_Scale() == 0 && chan.chan == 0;
     CAPT_CROP_SCALE windows[2], lastWindow = {};
-    FrameRate rate;
+    dsp::FrameRate rate;
     for (;;) {
-        rate.report(chan);
+        if (auto fps = rate.due(chan.FpsTime))
+            LOG_INFO("Video FrameOut Get %s Frame Fps :[%d] !!!", chan.chan == 0 ? "WL" : "IR",
+                     *fps);
         if (followsWindow) {
             Capt_drvGetCropScaleInfo(windows);
             if (!FrameOut_drvCheckCropScaleInfo(windows[0], lastWindow))
