@@ -14,9 +14,6 @@ namespace {
 constexpr u32 usbCameraBoard = 40;
 constexpr u32 usbCamera = 2;
 
-/** An out channel that the encoder is bound to takes any flag. */
-constexpr u32 boundFlags = DUP_OPS_FLAG_QUE | DUP_OPS_FLAG_COPY;
-
 VENC_ROUTE &routeOf(const VENC_CHN &chn)
 {
     return gstVencDrvCtrl.routes[chn.DevChan];
@@ -206,7 +203,7 @@ i32 Venc_drvSwitchBindStatus(VENC_CHN *chn, u32 bind)
     LOG_INFO("dupOutChnHandle %p %d %d %d", static_cast<void *>(handle), chn->DevChan, chn->SubChan,
              chn->isInfrared);
     if (!handle) {
-        DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, boundFlags, boundPathType(*chn, source)};
+        DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, DUP_OPS_FLAG_BOUND, boundPathType(*chn, source)};
         LOG_WARN("DUP_askCreateChan chan %d path_type %d!!!", chn->DevChan, ask.pathType);
         if (DUP_askCreateChan(chn->DevChan, &handle, &ask) != 0)
             return -1;
@@ -272,7 +269,7 @@ i32 Venc_drvSwitchVisrc(VENC_CHN *dst, VENC_CHN *src, u32 ir)
         return 0;
     }
     DUP_CHAN_HANDLE *&handle = dst->dupHandles[1];
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, boundFlags,
+    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, DUP_OPS_FLAG_BOUND,
                        dsp::isTurnedUpright(source) ? u32(DUP_CHN_EXTENDED_PATH) : 0};
     if (!handle && DUP_askCreateChan(src->DevChan, &handle, &ask) != 0) {
         LOG_ERROR("DUP_askCreateChan failed !!!");
