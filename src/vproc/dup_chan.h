@@ -110,7 +110,7 @@ struct BLIT_OPS {
     i32 (*BypassBlit)(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);
 };
 
-/** Used by one consumer, from one thread at a time. */
+/** Threads may share it, and delete it when none uses it any more. */
 struct DUP_CHAN_HANDLE : BLIT_OPS {
     u32 outChn;             // 0 to 9
     DUP_MOD_PRM *pstModPrm; // the object that it belongs to

@@ -21,6 +21,6 @@ i32 mirrorInput(u32 path, u32 mode, LogCaller caller = {});
 
 /** The memory chip for an object's pictures: with two chips, the first camera has its own. */
 u32 ddrOfObject(u32 idx);
-i32 chooseDdr(u32 path, u32 ddr);
+i32 chooseDdr(u32 path, u32 ddr, LogCaller caller = {});
 
 } // namespace dsp

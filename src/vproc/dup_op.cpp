@@ -92,27 +92,24 @@ i32 Dup_opBindBlit(DUP_CHAN_HANDLE *handle, const DUP_BIND_PRM *prm, u32 bind)
         LOG_ERROR("%s", handle ? "pstBindPrm is NULL" : "pChanHandle is NULL ptr !!!");
         return -1;
     }
-    DUP_MOD_PRM &mod = *handle->pstModPrm;
-    dsp::MutexGuard guard(mod.lock);
     if (dsp::isLogged(LOG_LEVEL_INFO)) // it tells who binds
         StackTrace();
-    return (bind == 1 ? Dup_halBindChn : Dup_halUnbindChn)(&mod.hal, handle->outChn, prm);
+    DUP_MOD_PRM &mod = *handle->pstModPrm;
+    dsp::MutexGuard guard(mod.lock);
+    return bind == 1 ? Dup_halBindChn(&mod.hal, handle->outChn, prm)
+                     : Dup_halUnbindChn(&mod.hal, handle->outChn, prm);
 }
 
-/** Hands a command's data to the function that takes this kind of record. */
-template <auto Set>
+template <typename Record, i32 (*set)(DUP_HAL_MODULE *, u32, const Record *)>
 i32 apply(DUP_HAL_MODULE *hal, u32 ch, const void *data)
 {
-    auto call = [=]<typename Record>(i32 (*set)(DUP_HAL_MODULE *, u32, const Record *)) {
-        return set(hal, ch, static_cast<const Record *>(data));
-    };
-    return call(Set);
+    return set(hal, ch, static_cast<const Record *>(data));
 }
 
-template <u32 Enable>
+template <u32 isOn>
 i32 enable(DUP_HAL_MODULE *hal, u32 ch, const void *)
 {
-    return Dup_halSetOutChnEnable(hal, ch, Enable);
+    return Dup_halSetOutChnEnable(hal, ch, isOn);
 }
 
 struct Command {
@@ -122,19 +119,21 @@ struct Command {
 };
 
 constexpr Command commands[] = {
-    {DUP_CMD_SET_OUTCHN_RES, apply<Dup_halSetOutChnRes>, "set OutChnAttr error,status = %d!!!"},
-    {DUP_CMD_SET_OUTCHN_ROTATE, apply<Dup_halSetOutChnRotate>,
+    {DUP_CMD_SET_OUTCHN_RES, apply<DUP_OUT_RES, Dup_halSetOutChnRes>,
+     "set OutChnAttr error,status = %d!!!"},
+    {DUP_CMD_SET_OUTCHN_ROTATE, apply<u32, Dup_halSetOutChnRotate>,
      "set DUP_CMD_SET_OUTCHN_ROTATE error,status = %d!!!"},
-    {DUP_CMD_SET_PHYINCHN_CROP, apply<Dup_halSetPhyInChnScaleandCrop>,
+    {DUP_CMD_SET_PHYINCHN_CROP, apply<DUP_CROP_ATTR, Dup_halSetPhyInChnScaleandCrop>,
      "set InChnCrop error,status = %d!!!"},
-    {DUP_CMD_SET_OUTCHN_CROP, apply<Dup_halSetOutChnCrop>, "set OutChnCrop error,status = %d!!!"},
-    {DUP_CMD_SET_OUTCHN, apply<Dup_halSetOutChnAttr>,
+    {DUP_CMD_SET_OUTCHN_CROP, apply<DUP_CROP_ATTR, Dup_halSetOutChnCrop>,
+     "set OutChnCrop error,status = %d!!!"},
+    {DUP_CMD_SET_OUTCHN, apply<DUP_OUT_ATTR, Dup_halSetOutChnAttr>,
      "set DUP_CMD_SET_OUTCHN error ,status = %d!!!"},
-    {DUP_CMD_SET_OUTCHN_DEPTH, apply<Dup_halSetOutChnDepth>,
+    {DUP_CMD_SET_OUTCHN_DEPTH, apply<u32, Dup_halSetOutChnDepth>,
      "set DUP_CMD_SET_OUTCHN_DEPTH error,status = %d!!!"},
     {DUP_CMD_SET_OUTCHN_START, enable<1>, "set DUP_CMD_SET_OUTCHN_START error,status = %d!!!"},
     {DUP_CMD_SET_OUTCHN_STOP, enable<0>, "set DUP_CMD_SET_OUTCHN_STOP error,status = %d!!!"},
-    {DUP_CMD_SET_OUTEXCHN_CROP, apply<Dup_halSetOutChnScaleandCrop>,
+    {DUP_CMD_SET_OUTEXCHN_CROP, apply<DUP_CROP_ATTR, Dup_halSetOutChnScaleandCrop>,
      "set OutExChnCrop error,status = %d!!!"},
 };
 

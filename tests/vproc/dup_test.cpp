@@ -2,6 +2,7 @@
 #include <atomic>
 #include <memory>
 #include <span>
+#include <string>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -12,6 +13,7 @@
 #include "tests/support/test_frame.h"
 #include "tests/vproc/consumer.h"
 #include "vproc/dup_hal.h"
+#include "vproc/dup_proc.h"
 
 namespace {
 
@@ -183,6 +185,21 @@ TEST(Dup, ConsumersOfTurnedCamerasGetTheObjectBehind)
         {2, face, 1, 0, -1},  {0, motion, 4, 0, 3},
     };
     checkAsks(asks);
+}
+
+TEST(Dup, StatusShowsWhoHasWhichChannel)
+{
+    ASSERT_EQ(startBoard(plainBoard), 0);
+    Consumer consumer(1, DUP_CHN_EXTENDED_PATH, DUP_OPS_FLAG_QUE, face);
+    ASSERT_EQ(consumer.set({.width = 640, .height = 360}), 0);
+    char command[] = "INFO";
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(Dup_drvProcProcess(command), 0);
+    std::string table = testing::internal::GetCapturedStdout();
+    for (const char *line :
+         {"|         10|              1|\n", "|        1|    6|    640|     360|    1\n",
+          "|     6|    12|SYSTEM_MOD_ID_DFR|\n", "|    10|     0|unknow modId|\n"})
+        EXPECT_NE(table.find(line), std::string::npos) << line << table;
 }
 
 TEST(Dup, CommandsSetTheUnit)
