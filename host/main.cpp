@@ -1,7 +1,7 @@
 // An example host application, in the order of the calls: starts the library, shows what it found
 // on the board, receives events and streams for some seconds or until Ctrl-C, and ends.
 //
-//     host [seconds]
+//     host [seconds [folder for the streams]]
 //
 // It speaks on standard error; standard output is the library's console.
 #include <algorithm>
@@ -53,7 +53,7 @@ void startCameras(u32 count)
 
 int main(int argc, char **argv)
 {
-    time_t end = time(nullptr) + (argc > 1 ? atoi(argv[1]) : 5);
+    int seconds = argc > 1 ? atoi(argv[1]) : 10;
 
     // The library handles SIGINT itself once it runs. Blocked here, before its threads start, the
     // signal waits for sigtimedwait.
@@ -67,21 +67,27 @@ int main(int argc, char **argv)
         fprintf(stderr, "the library does not load\n");
         return 1;
     }
-    Streams streams(*para);
+    Streams streams(*para, argc > 2 ? argv[2] : "");
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
         return 1;
     }
     printBoard(*para);
-    streams.printRings();
-    startCameras(std::min(para->uiViChn, 2U)); // a third one is the USB camera
+    u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
+    startCameras(cameras);
+    for (u32 chan = 0; chan < cameras; chan++)
+        streams.start(chan);
 
+    time_t start = time(nullptr);
     timespec pause = {0, 100'000'000};
-    while (time(nullptr) < end && sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
+    while (time(nullptr) < start + seconds && sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
         streams.drain();
         SoftDog_tskProc();
     }
-    streams.printTotals();
+    for (u32 chan = 0; chan < cameras; chan++)
+        streams.stop(chan);
+    streams.drain();
+    streams.print(seconds);
 
     // The last call of all: it ends the process when face recognition is running.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);

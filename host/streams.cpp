@@ -1,12 +1,41 @@
-// Reads the stream pools. Each has one writer and one reader, who move only their own index.
+// Each ring has one writer and one reader, who move only their own index.
 #include "streams.h"
 
 #include <atomic>
-#include <cstdio>
+
+#include "dsp/encode.h"
+#include "video_file.h"
 
 namespace {
 
 constexpr u32 ringLength = 4 * 1024 * 1024;
+
+struct StreamKind {
+    const char *name;
+    const char *suffix;
+    u32 set;
+    u32 start;
+    u32 stop;
+    ENCODER_RESOLUTION resolution;
+    u32 bitRate;
+};
+
+constexpr StreamKind kinds[] = {
+    {"main", "ps", HOST_CMD_SET_ENCODE_PARAM, HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE,
+     ENCODER_RES_720X1280, 2'000'000},
+    {"sub", "h264", HOST_CMD_SET_SUB_ENCODE_PARAM, HOST_CMD_START_SUB_ENCODE,
+     HOST_CMD_STOP_SUB_ENCODE, ENCODER_RES_640X480, 600'000},
+};
+
+/** What a ring has taken since the last time, up to the writer's index. */
+std::vector<u8> takeNew(const u8 *ring, u32 length, u32 from, u32 to)
+{
+    if (from <= to)
+        return {ring + from, ring + to};
+    std::vector<u8> data(ring + from, ring + length);
+    data.insert(data.end(), ring, ring + to);
+    return data;
+}
 
 /** The index of the writer: what lies before it has been written completely. */
 u32 writtenUpTo(u32 &index)
@@ -16,64 +45,84 @@ u32 writtenUpTo(u32 &index)
 
 } // namespace
 
-Streams::Streams(DSP_INIT_PARA &para) : para_(para)
+Streams::Streams(DSP_INIT_PARA &para, const std::string &folder) : para_(para)
 {
     para.mainPackFlag = STREAM_PACK_RTP | STREAM_PACK_PS;
     para.subPackFlag = STREAM_PACK_RTP;
-    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-        for (u32 chan = 0; chan < para.encChnCnt; chan++) {
+    for (u32 chan = 0; chan < para.encChnCnt; chan++) {
+        para.recPool[MAIN_STREAM_CHN][chan].TotalLen = ringLength;
+        for (u32 stream = 0; stream < streamCount; stream++) {
             para.netPool[stream][chan].TotalLen = ringLength;
-            para.recPool[stream][chan].TotalLen = ringLength;
+            std::string name =
+                kinds[stream].name + std::to_string(chan) + "." + kinds[stream].suffix;
+            if (!folder.empty())
+                readers_[chan][stream].file = fopen((folder + "/" + name).c_str(), "wb");
         }
     }
+}
+
+Streams::~Streams()
+{
+    for (auto &streams : readers_)
+        for (Reader &reader : streams)
+            if (reader.file)
+                fclose(reader.file);
+}
+
+void Streams::start(u32 chan)
+{
+    for (const StreamKind &kind : kinds) {
+        ENCODER_PARAM param =
+            {}; // zeros: H.264, the camera's frame rate, a key frame each 2 seconds
+        param.streamType = ENCODER_STREAM_AUDIO_VIDEO;
+        param.resolution = kind.resolution;
+        param.bps = kind.bitRate;
+        if (SendCmdToDsp(kind.set, chan, 0, &param) != 0) {
+            param.resolution = ENCODER_RES_1280X720; // the camera's pictures are wide
+            SendCmdToDsp(kind.set, chan, 0, &param);
+        }
+        if (SendCmdToDsp(kind.start, chan, 0, nullptr) != 0)
+            fprintf(stderr, "camera %u: the %s stream does not start\n", chan, kind.name);
+    }
+}
+
+void Streams::stop(u32 chan)
+{
+    for (const StreamKind &kind : kinds)
+        SendCmdToDsp(kind.stop, chan, 0, nullptr);
 }
 
 void Streams::drain()
 {
-    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-        for (u32 chan = 0; chan < para_.encChnCnt; chan++) {
-            drainLive(para_.netPool[stream][chan], readers_[stream][chan]);
-            drainRecording(para_.recPool[stream][chan], readers_[stream][chan]);
+    for (u32 chan = 0; chan < para_.encChnCnt; chan++) {
+        for (u32 stream = 0; stream < streamCount; stream++) {
+            NET_POOL_INFO &live = para_.netPool[stream][chan];
+            Reader &reader = readers_[chan][stream];
+            u32 end = writtenUpTo(live.wIdx);
+            auto packets = takeNew(live.vAddr, live.TotalLen, reader.readIdx, end);
+            reader.readIdx = end;
+            reader.bytes += packets.size();
+            reader.frames +=
+                writeLiveStream(stream == SUB_STREAM_CHN ? reader.file : nullptr, packets);
         }
+
+        REC_POOL_INFO &recording = para_.recPool[MAIN_STREAM_CHN][chan];
+        u32 end = writtenUpTo(recording.wOffset);
+        auto data = takeNew(recording.vAddr, recording.TotalLen, recording.rOffset, end);
+        writeProgramStream(readers_[chan][MAIN_STREAM_CHN].file, data);
+        // This gives the room back: the library drops frames when the ring is full.
+        std::atomic_ref(recording.rOffset).store(end, std::memory_order_release);
     }
 }
 
-void Streams::drainLive(NET_POOL_INFO &pool, Reader &reader)
-{
-    if (!pool.vAddr)
-        return;
-    u32 end = writtenUpTo(pool.wIdx);
-    // Here a terminal would send vAddr[readIdx] up to vAddr[end], around the end of the ring.
-    reader.liveBytes += (end + pool.TotalLen - reader.readIdx) % pool.TotalLen;
-    reader.readIdx = end;
-}
-
-void Streams::drainRecording(REC_POOL_INFO &pool, Reader &reader)
-{
-    if (!pool.vAddr)
-        return;
-    u32 end = writtenUpTo(pool.wOffset);
-    reader.recordBytes += (end + pool.TotalLen - pool.rOffset) % pool.TotalLen;
-    // This gives the room back: the library drops frames when the ring is full.
-    std::atomic_ref(pool.rOffset).store(end, std::memory_order_release);
-}
-
-void Streams::printRings() const
+void Streams::print(double seconds) const
 {
     for (u32 chan = 0; chan < para_.encChnCnt; chan++)
-        for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
-            fprintf(stderr, "camera %u, stream %u: live ring %s, recording ring %s\n", chan, stream,
-                    para_.netPool[stream][chan].vAddr ? "yes" : "no",
-                    para_.recPool[stream][chan].vAddr ? "yes" : "no");
-}
-
-void Streams::printTotals() const
-{
-    for (u32 chan = 0; chan < para_.encChnCnt; chan++) {
-        for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-            const Reader &reader = readers_[stream][chan];
-            fprintf(stderr, "camera %u, stream %u: %llu bytes live, %llu bytes to record\n", chan,
-                    stream, reader.liveBytes, reader.recordBytes);
+        for (u32 stream = 0; stream < streamCount; stream++) {
+            const Reader &reader = readers_[chan][stream];
+            if (reader.frames == 0)
+                continue;
+            fprintf(stderr, "camera %u, %s stream: %.1f frames and %.0f kilobits a second\n", chan,
+                    kinds[stream].name, reader.frames / seconds, reader.bytes * 8 / 1000 / seconds);
         }
-    }
 }

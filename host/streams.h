@@ -1,29 +1,42 @@
-// The host's side of the stream pools: takes what the encoders have written, before it is lost.
+// The host's side of the streams: starts them, and takes what the library has written into the
+// pools before it is lost.
 #pragma once
+
+#include <cstdio>
+#include <string>
+#include <vector>
 
 #include "dsp/dsp.h"
 
 class Streams {
 public:
-    /** Asks for a ring for every stream of every camera; before HOST_CMD_DSP_INIT. */
-    explicit Streams(DSP_INIT_PARA &para);
+    /**
+     * Asks for the rings of a main and a sub stream for each camera, before HOST_CMD_DSP_INIT. With
+     * a folder the streams are kept there: recordings of the main streams, the sub streams as sent.
+     */
+    Streams(DSP_INIT_PARA &para, const std::string &folder);
+    ~Streams();
+    Streams(const Streams &) = delete;
+    Streams &operator=(const Streams &) = delete;
 
-    /** Reads everything that is new. An example only counts it; a terminal sends and stores it. */
+    void start(u32 chan);
+    void stop(u32 chan);
+
+    /** Reads everything that is new. A terminal would send the live streams over the network. */
     void drain();
 
-    void printRings() const;
-    void printTotals() const;
+    void print(double seconds) const;
 
 private:
+    static constexpr u32 streamCount = 2;
+
     struct Reader {
-        u32 readIdx = 0;
-        u64 liveBytes = 0;
-        u64 recordBytes = 0;
+        u32 readIdx = 0; // in the live ring
+        u32 frames = 0;
+        u64 bytes = 0;
+        FILE *file = nullptr;
     };
 
-    void drainLive(NET_POOL_INFO &pool, Reader &reader);
-    void drainRecording(REC_POOL_INFO &pool, Reader &reader);
-
     DSP_INIT_PARA &para_;
-    Reader readers_[DSP_STREAM_CNT][DSP_MAX_CHN];
+    Reader readers_[DSP_MAX_CHN][streamCount];
 };

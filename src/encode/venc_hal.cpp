@@ -11,6 +11,7 @@
 #include "platform/log.h"
 #include "platform/mutex.h"
 #include "system/board_set.h"
+#include "system/capabilities.h"
 #include "system/init_para.h"
 #include "system/resource.h"
 
@@ -73,13 +74,16 @@ u32 codecOf(u32 videoType)
                                               : SOC_CODEC_JPEG;
 }
 
-/** On some boards a camera lies on its side, and bound pictures come as they were captured. */
+/**
+ * On some boards a camera lies on its side, and bound pictures come as they were captured, unless
+ * the processing unit turns them for everybody.
+ */
 bool isTurnedByEncoder(u32 dataMode, u32 videoType, u32 rotation)
 {
     constexpr dsp::BoardSet always = {100, 119, 120, 130};
     constexpr dsp::BoardSet ifRotated = {125};
     u32 board = SystemPrm_getDevBoardType();
-    return dataMode == VENC_MODE_BIND && isFilm(videoType) &&
+    return dataMode == VENC_MODE_BIND && isFilm(videoType) && BoardTypeParse_IsBindVprc() != 1 &&
            (always.contains(board) || (ifRotated.contains(board) && rotation == 1));
 }
 

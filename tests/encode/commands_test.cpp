@@ -173,3 +173,24 @@ TEST_F(EncoderHost, EncodesSinglePictures)
     EXPECT_EQ(pictures.size(), frameCount(1, MAIN_STREAM_CHN));
     EXPECT_EQ(pictures[0].width, 640U);
 }
+
+// Their sensors lie on their side. The encoder of the first one turns the infrared camera's
+// pictures, on the second one they come upright.
+class EncoderSidewaysBoard : public EncoderHost, public testing::WithParamInterface<u32> {};
+INSTANTIATE_TEST_SUITE_P(Boards, EncoderSidewaysBoard, testing::Values(100, 130));
+
+TEST_P(EncoderSidewaysBoard, KeepsPicturesUpright)
+{
+    start(GetParam(), 25);
+    ENCODER_PARAM param = parameters(ENCODER_RES_720X1280);
+    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
+    for (u32 bps : {0x100000, 0x200000}) {
+        param.bps = bps;
+        ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
+        ASSERT_TRUE(waitForFrames(1, MAIN_STREAM_CHN, frameCount(1, MAIN_STREAM_CHN) + 2));
+        u32 shown = timesIn(pictures(1, MAIN_STREAM_CHN)).back(); // anything, when it is not on top
+        EXPECT_LE(shown, hd_gettime_ms());
+        EXPECT_GE(shown + 20'000, hd_gettime_ms());
+    }
+}
