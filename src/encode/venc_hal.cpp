@@ -6,13 +6,10 @@
 #include <bit>
 #include <span>
 
-#include "board/video_encoder.h"
 #include "capture/capt_geometry.h"
+#include "encode/venc_records.h"
 #include "platform/log.h"
 #include "platform/mutex.h"
-#include "system/board_set.h"
-#include "system/capabilities.h"
-#include "system/init_para.h"
 #include "system/resource.h"
 
 LOG_SOURCE("DSP", "venc_hal");
@@ -20,13 +17,9 @@ LOG_SOURCE("DSP", "venc_hal");
 namespace {
 
 constexpr u32 halChannelCount = 8;
-constexpr u32 bufferMs = 3000;
 constexpr u32 pullWaitMs = 1500;
 constexpr u32 fusionWaitMs = 200;
 constexpr i32 configFailed = -10;
-
-constexpr u32 usbCameraBoard = 40;
-constexpr u32 usbCameraHeight = 1200;
 
 struct VENC_HAL_CHN {
     std::atomic<u32> isStarted; // read by feeders
@@ -62,69 +55,8 @@ VENC_HAL_CHN *findChannel(u32 chn, const char *function = __builtin_FUNCTION(),
 
 // --- Configuration -----------------------------------------------------------------------------
 
-bool isFilm(u32 videoType)
-{
-    return videoType == VIDEO_ENC_TYPE_H264 || videoType == VIDEO_ENC_TYPE_H265;
-}
-
-u32 codecOf(u32 videoType)
-{
-    return videoType == VIDEO_ENC_TYPE_H264   ? SOC_CODEC_H264
-           : videoType == VIDEO_ENC_TYPE_H265 ? SOC_CODEC_H265
-                                              : SOC_CODEC_JPEG;
-}
-
-/**
- * On some boards a camera lies on its side, and bound pictures come as they were captured, unless
- * the processing unit turns them for everybody.
- */
-bool isTurnedByEncoder(u32 dataMode, u32 videoType, u32 rotation)
-{
-    constexpr dsp::BoardSet always = {100, 119, 120, 130};
-    constexpr dsp::BoardSet ifRotated = {125};
-    u32 board = SystemPrm_getDevBoardType();
-    return dataMode == VENC_MODE_BIND && isFilm(videoType) && BoardTypeParse_IsBindVprc() != 1 &&
-           (always.contains(board) || (ifRotated.contains(board) && rotation == 1));
-}
-
-void describe(SOC_ENCODER_INPUT &input, const VENC_CHN_PRM &prm, bool isTurned)
-{
-    constexpr u32 palRate = 25, ntscRate = 30;
-    input.width = isTurned ? prm.height : prm.width;
-    input.height = isTurned ? prm.width : prm.height;
-    input.direction = isTurned ? u32(SOC_TURN_90) : 0;
-    input.pixelFormat = SOC_FORMAT_NV12;
-    input.ratio = prm.fps << 16 | (SystemPrm_getSysVideoFormat() == 0 ? palRate : ntscRate);
-}
-
-void describe(SOC_ENCODER_CODEC &codec, const VENC_CHN_PRM &prm)
-{
-    codec.codec = codecOf(prm.videoType);
-    if (!isFilm(prm.videoType)) {
-        codec.quality = prm.quality;
-        return;
-    }
-    bool isH264 = prm.videoType == VIDEO_ENC_TYPE_H264;
-    codec.codecAgain = codec.codec;
-    codec.gop = prm.gop;
-    codec.profile = isH264 ? 66 : 1; // baseline, main
-    codec.level = isH264 ? 50 : 30;
-}
-
-void describe(SOC_ENCODER_RATE &rate, const VENC_CHN_PRM &prm)
-{
-    rate.mode = prm.bpsType ? SOC_RATE_CONSTANT : SOC_RATE_VARIABLE;
-    rate.bitRate = prm.bps;
-    rate.frameRate = prm.fps;
-    rate.frameRateDivisor = 1;
-    rate.keyQp = rate.otherQp = {.initial = 26, .largest = 45, .smallest = 10};
-    rate.word24 = 4;
-}
-
 i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source)
 {
-    constexpr dsp::BoardSet smallFilms = {123, 124};
-    constexpr dsp::BoardSet smallPictures = {124};
     if (hal.isOpened)
         return 0;
     if (i32 result = hd_videoenc_open(hal.inPort, hal.outPort, &hal.path)) {
@@ -133,25 +65,13 @@ i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source)
     }
     hal.isOpened = 1;
 
-    u32 board = SystemPrm_getDevBoardType();
-    SOC_ENCODER_CONFIG config = {};
-    config.codec = codecOf(videoType);
-    config.maxWidth = source.captWidth;
-    config.maxHeight = source.captHeight;
-    config.maxBitRate = smallPictures.contains(board) ? 0x200000 : 0x800000;
-    if (isFilm(videoType)) {
-        config.maxHeight = board == usbCameraBoard ? usbCameraHeight : source.captHeight;
-        config.maxBitRate = smallFilms.contains(board) ? 0x400000 : 0x800000;
-    }
-    config.bufferMs = bufferMs;
-    config.isH265 = videoType == VIDEO_ENC_TYPE_H265;
-    config.word28 = 1;
+    SOC_ENCODER_CONFIG config = dsp::encoderConfig(videoType, source);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_CONFIG_PARAM, &config)) {
         LOG_ERROR("set_enc_path_config0 = %d vencPath %x", result, hal.path);
         return configFailed;
     }
     LOG_INFO("%s encode inprot 0x%x outport 0x%x encpath 0x%x",
-             isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
+             dsp::isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
     return 0;
 }
 
@@ -170,13 +90,9 @@ i32 setFilmFlags(u32 path)
 }
 
 /** All that follows from a stream's parameters; a running path has it with its next key frame. */
-i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, bool isTurned)
+i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation)
 {
-    SOC_ENCODER_INPUT input = {};
-    describe(input, prm, isTurned);
-    if (isTurned)
-        LOG_WARN("video_in_param dir: %d, dim.w: %d, dim.h: %d", input.direction, input.width,
-                 input.height);
+    SOC_ENCODER_INPUT input = dsp::encoderInput(prm, dataMode, rotation);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_INPUT_PARAM, &input)) {
         LOG_ERROR("set_enc_param_in0 = %d", result);
         return result;
@@ -185,18 +101,16 @@ i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, bool isTurned)
     hal.height = prm.height;
     hal.fps = prm.fps;
 
-    SOC_ENCODER_CODEC codec = {};
-    describe(codec, prm);
+    SOC_ENCODER_CODEC codec = dsp::encoderCodec(prm);
     if (i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &codec)) {
         LOG_ERROR("hd_videoenc_set HD_VIDEOENC_PARAM_OUT_ENC_PARAM failed! %d", result);
         return result;
     }
-    if (!isFilm(prm.videoType)) {
+    if (!dsp::isFilm(prm.videoType)) {
         LOG_INFO("MJPEG image_quality = %d", prm.quality);
         return 0;
     }
-    SOC_ENCODER_RATE rate = {};
-    describe(rate, prm);
+    SOC_ENCODER_RATE rate = dsp::encoderRate(prm);
     i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_RATE_CONTROL, &rate);
     if (result != 0)
         LOG_ERROR("hd_videoenc_set  HD_VIDEOENC_PARAM_OUT_RATE_CONTROL = %d", result);
@@ -269,17 +183,16 @@ i32 Venc_halCreateChn(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm, u32 useRot
         hal->outPort = ports.val2;
         hal->hasPorts = 1;
     }
-    if (!isFilm(prm->videoType) && prm->videoType != VIDEO_ENC_TYPE_MJPEG) {
+    if (!dsp::isFilm(prm->videoType) && prm->videoType != VIDEO_ENC_TYPE_MJPEG) {
         LOG_ERROR("error videotype = %d", prm->videoType);
         return -1;
     }
     if (i32 result = openPath(*hal, prm->videoType, source))
         return result;
-    if (isFilm(prm->videoType))
+    if (dsp::isFilm(prm->videoType))
         if (i32 result = setFilmFlags(hal->path))
             return result;
-    u32 rotation = useRotation ? source.rotation : 0;
-    return configure(*hal, *prm, isTurnedByEncoder(dataMode, prm->videoType, rotation));
+    return configure(*hal, *prm, dataMode, useRotation ? source.rotation : 0);
 }
 
 i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
@@ -297,7 +210,7 @@ i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
         return -1;
     }
     LOG_INFO("encwxench set %dx%d fps %d !!!", prm->width, prm->height, prm->fps);
-    return configure(*hal, *prm, isTurnedByEncoder(dataMode, prm->videoType, source.rotation));
+    return configure(*hal, *prm, dataMode, source.rotation);
 }
 
 i32 Venc_halStartChn(u32 chn)

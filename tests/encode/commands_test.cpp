@@ -159,6 +159,25 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
     }
 }
 
+TEST_P(EncoderCamera, GoesOnAsBeforeWhenAChangeFails)
+{
+    start(108, 25);
+    u32 chan = GetParam();
+    ENCODER_PARAM param = parameters(ENCODER_RES_640X480);
+    ASSERT_EQ(configure(chan, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(send(HOST_CMD_START_ENCODE, chan), 0);
+    auto goesOn = [&] {
+        EXPECT_TRUE(waitForFrames(chan, MAIN_STREAM_CHN, frameCount(chan, MAIN_STREAM_CHN) + 2));
+        return pictures(chan, MAIN_STREAM_CHN).back().width == 640;
+    };
+    board::failNext("hd_videoenc_set 8"); // the rates, in place
+    EXPECT_EQ(configure(chan, MAIN_STREAM_CHN, param), -1);
+    EXPECT_TRUE(goesOn());
+    param.videoType = 7; // no codec of the encoder: the channel is built anew
+    EXPECT_EQ(configure(chan, MAIN_STREAM_CHN, param), -1);
+    EXPECT_TRUE(goesOn());
+}
+
 TEST_F(EncoderHost, EncodesSinglePictures)
 {
     start(108, 25);

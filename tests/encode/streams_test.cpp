@@ -102,6 +102,7 @@ TEST_F(EncoderHost, StampsASecondOfFramesWithAThousandMilliseconds)
         if (packet.pts >= 0 && (stamps.empty() || packet.pts != stamps.back()))
             stamps.push_back(packet.pts);
     ASSERT_GT(stamps.size(), fps);
+    EXPECT_GT(para->recPool[MAIN_STREAM_CHN][1].ifInfo.ifInfo[0].time, 0U);
     EXPECT_EQ(stamps[fps] - stamps[0], 90'000);
     for (u32 i = 0; i < fps; i++)
         EXPECT_NEAR(stamps[i + 1] - stamps[i], 90'000 / fps, 90);
