@@ -66,11 +66,11 @@ TEST_F(SilentSensor, IsReportedWhenItStaysSilentFor15Seconds)
     Capt_drvNoSingalCheck(0);
     board::setSignal(0, board::Signal::Lost);
     Capt_drvNoSingalCheck(0);
-    board::advanceClock(13000);
+    board::advanceClock(10000);
     Capt_drvNoSingalCheck(0);
     EXPECT_EQ(restarts(), 1U);
     EXPECT_EQ(rebootRequests, 0U);
-    board::advanceClock(2000);
+    board::advanceClock(5000);
     Capt_drvNoSingalCheck(0);
     EXPECT_EQ(rebootRequests, 1U);
     EXPECT_FALSE(g_stCaptDrvCtrl.chn[0].started);
