@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "board/blocks.h"
+#include "platform/align.h"
 
 namespace board {
 namespace {
@@ -23,7 +24,7 @@ void *const wishedPlace = reinterpret_cast<void *>(0x60000000);
 
 constexpr u32 roundToPages(u32 size)
 {
-    return (size + pageSize - 1) & ~(pageSize - 1);
+    return dsp::alignUp(size, pageSize);
 }
 
 void mapFreshPages(u32 phyAddr, u32 size)

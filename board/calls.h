@@ -4,6 +4,8 @@
 //         return *refused;
 #pragma once
 
+#include <errno.h>
+
 #include <optional>
 #include <span>
 
@@ -37,5 +39,12 @@ std::optional<i32> noteSetting(const char *function, u32 path, u32 parameter, co
 
 /** For calls that come with every frame or oftener: counts without a copy. */
 std::optional<i32> countCall(const char *function);
+
+/** Answers as the C library does: -1, and why in errno. An ordered failure may leave that open. */
+inline int failWith(int error)
+{
+    errno = error > 0 ? error : EIO;
+    return -1;
+}
 
 } // namespace board

@@ -1,8 +1,6 @@
 // The crypto engine. A host that defines the same functions takes their place.
 #include "board/crypto.h"
 
-#include <errno.h>
-
 #include <cstring>
 
 #include "board/calls.h"
@@ -12,18 +10,14 @@ namespace {
 
 constexpr u32 blockBytes = 16;
 
-i32 fail(int error)
-{
-    errno = error;
-    return -1;
-}
-
 /** What is left behind the last whole block stays readable: audio frames have any length. */
-i32 code(bool decrypts, const void *key, u32 keyLength, const void *in, u32 inLength, void *out,
-         u32 outLength)
+i32 code(const char *function, bool decrypts, const void *key, u32 keyLength, const void *in,
+         u32 inLength, void *out, u32 outLength)
 {
+    if (auto refused = board::countCall(function))
+        return board::failWith(*refused);
     if (!key || keyLength != blockBytes || !in || !out || inLength != outLength)
-        return fail(EINVAL);
+        return board::failWith(EINVAL);
     u32 blocks = inLength / blockBytes;
     u32 coded = blocks * blockBytes;
     board::codecs().codeBlocks(static_cast<const u8 *>(key), decrypts, static_cast<const u8 *>(in),
@@ -47,15 +41,11 @@ i32 crypto_engine_exit()
 i32 crypto_engine_enc_aes_ecb(const void *key, u32 keyLength, const void *in, u32 inLength,
                               const void *, void *out, u32 outLength)
 {
-    if (auto refused = board::countCall("crypto_engine_enc_aes_ecb"))
-        return fail(*refused > 0 ? *refused : EIO);
-    return code(false, key, keyLength, in, inLength, out, outLength);
+    return code("crypto_engine_enc_aes_ecb", false, key, keyLength, in, inLength, out, outLength);
 }
 
 i32 crypto_engine_dec_aes_ecb(const void *key, u32 keyLength, const void *in, u32 inLength,
                               const void *, void *out, u32 outLength)
 {
-    if (auto refused = board::countCall("crypto_engine_dec_aes_ecb"))
-        return fail(*refused > 0 ? *refused : EIO);
-    return code(true, key, keyLength, in, inLength, out, outLength);
+    return code("crypto_engine_dec_aes_ecb", true, key, keyLength, in, inLength, out, outLength);
 }

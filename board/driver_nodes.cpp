@@ -79,9 +79,8 @@ constexpr Request requests[] = {
     {"/dev/DDM/misc", usbPower,
      [](void *argument) {
          bool isOn = static_cast<u8 *>(argument)[1] != 0;
-         if (isOn && !state.isUsbPowered.exchange(isOn))
-             state.powerCycles++;
-         state.isUsbPowered = isOn;
+         bool wasOn = state.isUsbPowered.exchange(isOn);
+         state.powerCycles += isOn && !wasOn;
      }},
     {"/dev/DDM/reset", 0x40085201, nullptr},
     {"/dev/DDM/reset", 0x80085200, nullptr},
@@ -124,12 +123,9 @@ private:
 
 bool addDriverNodes()
 {
-    const char *last = nullptr;
-    for (const Request &request : requests) {
-        if (!last || strcmp(last, request.node) != 0)
+    for (const Request &request : requests)
+        if (!isNode(request.node))
             addNode(request.node, *new DriverNode(request.node));
-        last = request.node;
-    }
     addNode("/dev/console", *new DriverNode("/dev/console")); // takes only the redirection
     return true;
 }

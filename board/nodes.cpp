@@ -1,7 +1,6 @@
 // The table of device nodes, and the library's calls that reach it.
 #include "board/nodes.h"
 
-#include <errno.h>
 #include <fcntl.h>
 #include <stdarg.h>
 #include <sys/eventfd.h>
@@ -38,18 +37,6 @@ Nodes &nodes()
     return nodes;
 }
 
-int fail(int error)
-{
-    errno = error;
-    return -1;
-}
-
-/** A refusal ordered by a test carries the error number; without one it is a plain failure. */
-int failOrdered(i32 result)
-{
-    return fail(result > 0 ? result : EIO);
-}
-
 DeviceNode *findNode(const std::string &path)
 {
     std::lock_guard guard(nodes().lock);
@@ -61,7 +48,7 @@ int openNode(const std::string &path, DeviceNode &node)
 {
     int fd = -1;
     if (int error = node.open(fd))
-        return fail(error);
+        return failWith(error);
     std::lock_guard guard(nodes().lock);
     nodes().open[fd] = {path, &node};
     return fd;
@@ -144,7 +131,7 @@ int __wrap_open(const char *path, int flags, ...)
 
     if (isDevicePath(path))
         if (auto refused = noteCall(path))
-            return failOrdered(*refused);
+            return failWith(*refused);
     DeviceNode *node = findNode(path);
     return node ? openNode(path, *node) : open(placeOf(path).c_str(), flags, mode);
 }
@@ -169,11 +156,11 @@ int __wrap_ioctl(int fd, unsigned long code, ...)
     OpenNode open = findOpen(fd);
     if (open.node)
         if (auto refused = noteRequest(open, code, argument))
-            return failOrdered(*refused);
+            return failWith(*refused);
     if (code == TIOCCONS)
         return 0; // the machine's console is never redirected
     if (!open.node)
         return ioctl(fd, code, argument);
     int error = open.node->request(fd, code, argument);
-    return error ? fail(error) : 0;
+    return error ? failWith(error) : 0;
 }

@@ -5,11 +5,12 @@
 #include <cstring>
 
 #include "board/blocks.h"
+#include "platform/align.h"
+#include "platform/colour_pixel.h"
 
 namespace board {
 namespace {
 
-constexpr u8 neutralChroma = 128;
 constexpr u32 blockRest = 512;
 
 struct PlaneLayout {
@@ -35,11 +36,6 @@ constexpr FormatLayout layouts[] = {
     {SOC_FORMAT_I420, {lumaPlane, {2, 2, 1}, {2, 2, 1}}},
     {SOC_FORMAT_YUV422, {lumaPlane, {2, 1, 2}, noPlane}},
 };
-
-constexpr u32 roundUp(u32 value, u32 step)
-{
-    return (value + step - 1) / step * step;
-}
 
 /** Turned pictures are drawn in strips this wide, whose source lines stay in the cache. */
 constexpr u32 stripWidth = 32;
@@ -161,7 +157,7 @@ Picture pictureOver(u8 *nv12, u32 width, u32 height)
 
 std::optional<Picture> describeFrame(SOC_VIDEO_FRAME &frame, const FrameInfo &info, u32 block)
 {
-    u32 lineOffset = roundUp(info.width, std::max(info.alignment, 1U));
+    u32 lineOffset = dsp::alignUp(info.width, std::max(info.alignment, 1U));
     u32 phyAddr = blockPhyAddr(block);
     u32 chromaHeight = info.format == SOC_FORMAT_YUV422 ? info.height : info.height / 2;
     if (phyAddr == 0 || u64(lineOffset) * (info.height + chromaHeight) > blockSize(block))
@@ -188,8 +184,8 @@ std::optional<Picture> describeFrame(SOC_VIDEO_FRAME &frame, const FrameInfo &in
 
 std::optional<Picture> makeFrame(SOC_VIDEO_FRAME &frame, const FrameInfo &info)
 {
-    u64 lineOffset = roundUp(info.width, std::max(info.alignment, 16U));
-    u32 block = makeBlock(lineOffset * roundUp(info.height, 16) * 3 / 2 + blockRest);
+    u64 lineOffset = dsp::alignUp(info.width, std::max(info.alignment, 16U));
+    u32 block = makeBlock(lineOffset * dsp::alignUp(info.height, 16) * 3 / 2 + blockRest);
     auto picture = describeFrame(frame, info, block);
     if (!picture)
         dropBlock(block);
@@ -273,7 +269,7 @@ void PictureMap::draw(const Picture &source, const Picture &destination, u32 x, 
             chroma_.draw(source.planes[i], plane, x / 2, y / 2);
         else
             for (u32 line = 0; line < chroma_.height(); line++)
-                memset(plane.line(y / 2 + line) + x / 2 * plane.pixelBytes, neutralChroma,
+                memset(plane.line(y / 2 + line) + x / 2 * plane.pixelBytes, dsp::neutralChroma,
                        chroma_.width() * plane.pixelBytes);
     }
 }

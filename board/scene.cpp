@@ -6,14 +6,15 @@
 #include <mutex>
 
 #include "board/control.h"
+#include "platform/colour_pixel.h"
 
 namespace board {
 namespace {
 
 struct Colour {
     u8 luma;
-    u8 blue = 128;
-    u8 red = 128;
+    u8 blue = dsp::neutralChroma;
+    u8 red = dsp::neutralChroma;
 };
 
 constexpr Colour bars[] = {{180, 128, 128}, {162, 44, 142}, {131, 156, 44}, {112, 72, 58},
@@ -111,7 +112,7 @@ void paintPicture(const Painter &painter, const Picture &picture, const CameraVi
     painter.fill({0, 0, shift, painter.height()}, black);
     if (view.isInfrared)
         for (u32 y = 0; y < picture.planes[1].height; y++)
-            memset(picture.planes[1].line(y), 128, picture.width);
+            memset(picture.planes[1].line(y), dsp::neutralChroma, picture.width);
 }
 
 void paintBars(const Painter &painter, u64 frame, u32 shift)
