@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <cstring>
@@ -117,16 +118,19 @@ i32 SAL_getCurrentTimeUs(u64 *microseconds)
 
 void SAL_getDateTime(DATE_TIME *dateTime)
 {
-    time_t now = time(nullptr);
-    tm utc;
-    gmtime_r(&now, &utc);
-    dateTime->year = utc.tm_year + 1900;
-    dateTime->month = utc.tm_mon + 1;
-    dateTime->weekday = utc.tm_wday;
-    dateTime->day = utc.tm_mday;
-    dateTime->hour = utc.tm_hour;
-    dateTime->minute = utc.tm_min;
-    dateTime->second = utc.tm_sec;
+    // Not the C library's break-down: it takes the time-zone lock, and every key frame is dated.
+    constexpr u32 secondsPerDay = 24 * 60 * 60;
+    const u32 now = static_cast<u32>(time(nullptr));
+    const u32 second = now % secondsPerDay;
+    const std::chrono::sys_days today(std::chrono::days(now / secondsPerDay));
+    const std::chrono::year_month_day date(today);
+    dateTime->year = static_cast<u16>(static_cast<int>(date.year()));
+    dateTime->month = static_cast<u16>(static_cast<u32>(date.month()));
+    dateTime->weekday = static_cast<u16>(std::chrono::weekday(today).c_encoding());
+    dateTime->day = static_cast<u16>(static_cast<u32>(date.day()));
+    dateTime->hour = static_cast<u16>(second / 3600);
+    dateTime->minute = static_cast<u16>(second / 60 % 60);
+    dateTime->second = static_cast<u16>(second % 60);
     dateTime->reserved = 0;
 }
 
