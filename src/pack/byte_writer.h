@@ -13,21 +13,9 @@ public:
     explicit ByteWriter(u8 *start) : start_(start), next_(start) {}
 
     void byte(u32 value) { *next_++ = static_cast<u8>(value); }
-    void half(u32 value)
-    {
-        byte(value >> 8);
-        byte(value);
-    }
-    void word(u32 value)
-    {
-        half(value >> 16);
-        half(value);
-    }
-    void wordLittleEndian(u32 value)
-    {
-        memcpy(next_, &value, sizeof(value));
-        next_ += sizeof(value);
-    }
+    void half(u32 value) { put(__builtin_bswap16(static_cast<u16>(value))); }
+    void word(u32 value) { put(__builtin_bswap32(value)); }
+    void wordLittleEndian(u32 value) { put(value); }
     void copy(const void *data, u32 length)
     {
         memcpy(next_, data, length);
@@ -38,15 +26,17 @@ public:
         memset(next_, value, count);
         next_ += count;
     }
+    /** Goes on behind what another function has written at position(). */
+    void skip(u32 count) { next_ += count; }
 
-    /** Bit fields, the most significant first; together they must make whole bytes. */
+    /** Bit fields of up to 24 bits, most significant first; together they make whole bytes. */
     void bits(u32 count, u32 value)
     {
-        pending_ = pending_ << count | (value & ((u64{1} << count) - 1));
+        pending_ = pending_ << count | (value & ((1U << count) - 1));
         pendingBits_ += count;
         while (pendingBits_ >= 8) {
             pendingBits_ -= 8;
-            byte(static_cast<u32>(pending_ >> pendingBits_));
+            byte(pending_ >> pendingBits_);
         }
     }
 
@@ -54,17 +44,29 @@ public:
     u32 length() const { return static_cast<u32>(next_ - start_); }
 
 private:
+    template <typename Value>
+    void put(Value value)
+    {
+        memcpy(next_, &value, sizeof(value));
+        next_ += sizeof(value);
+    }
+
     u8 *start_;
     u8 *next_;
-    u64 pending_ = 0;
+    u32 pending_ = 0;
     u32 pendingBits_ = 0;
 };
 
-/** Fills in a 16-bit length field that was left open. */
+/** Fills in a 16-bit field that was left open. */
 inline void putHalf(u8 *field, u32 value)
 {
-    field[0] = static_cast<u8>(value >> 8);
-    field[1] = static_cast<u8>(value);
+    ByteWriter(field).half(value);
+}
+
+/** Fills in a 16-bit length field, which counts what has been written behind it. */
+inline void closeLength(u8 *field, const ByteWriter &writer)
+{
+    putHalf(field, static_cast<u32>(writer.position() - field) - 2);
 }
 
 } // namespace dsp

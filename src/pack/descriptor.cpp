@@ -6,8 +6,6 @@
 namespace dsp {
 namespace {
 
-constexpr u32 makerCode = 0x514A; // "QJ"
-
 ByteWriter beginDescriptor(u8 *out, u32 tag, u32 size)
 {
     ByteWriter writer(out);
@@ -48,7 +46,7 @@ u32 fill_basic_descriptor(u8 *out, const PACK_TIME &time, u32 encryptType, u32 c
 u32 fill_device_descriptor(u8 *out, const u8 deviceId[16])
 {
     ByteWriter writer = beginDescriptor(out, 0x41, deviceDescriptorSize);
-    writer.half(makerCode);
+    writer.half(packCompanyCode);
     writer.copy(deviceId, 16);
     return writer.length();
 }

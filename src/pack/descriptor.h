@@ -54,6 +54,8 @@ static_assert(sizeof(PACK_TIME) == 28);
 
 namespace dsp {
 
+constexpr u32 packCompanyCode = 0x514A; // "QJ"
+
 constexpr u32 basicDescriptorSize = 16;
 constexpr u32 deviceDescriptorSize = 20;
 constexpr u32 videoDescriptorSize = 16;
@@ -67,6 +69,7 @@ constexpr u32 encryptDescriptorSize = 8;
 constexpr u32 formatVersion = 256;
 constexpr u32 formatVersionAttrK = 257; // a receiver must look at uiAttrK
 constexpr u32 formatVersionExtended = 258;
+constexpr u32 formatVersionMarked = 259; // replaces them for some values of uiAttrK
 
 u32 streamFormatVersion(const PACK_VIDEO_INFO &video, bool isExtended);
 

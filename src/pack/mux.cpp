@@ -1,5 +1,5 @@
-// The table of packer channels and the commands on it. MUX_GetChan, MUX_Create and MUX_Destory run
-// on the host's command thread; afterwards each channel is used by one thread.
+// The table of packer channels and the commands on it. Channels are claimed and given back on the
+// threads of host commands, several at a time; in between, each is used by one thread.
 #include "pack/mux.h"
 
 #include <algorithm>
@@ -38,7 +38,7 @@ void describeStream(StreamInfo &stream)
         stream.aucDeviceId[i] = i;
     stream.stVideo.uiAttrC = 1;
     stream.stVideo.uiAttrE = 1;
-    stream.stVideo.uiFrameTicks = 3600;
+    stream.stVideo.uiFrameTicks = defaultFrameTicks;
     stream.stAudio.uiSampleRate = defaultSampleRate;
     stream.uiVideoNum = 1;
     stream.uiAudioNum = 1;
@@ -89,11 +89,27 @@ void describeMp4(MP4MUX_PARAM &param)
     param.stream.sampleRate = defaultSampleRate;
 }
 
+template <auto record, auto getMemSize>
+u32 memorySize(MUX_CHAN &chan)
+{
+    getMemSize(&(chan.*record));
+    return (chan.*record).mem_size;
+}
+
+template <auto record, auto create>
+u32 createIn(MUX_CHAN &chan)
+{
+    (chan.*record).mem = chan.memory;
+    chan.handle = nullptr;
+    return create(&(chan.*record), &chan.handle);
+}
+
 /** What differs between the packers; the index is the MUX_TYPE. */
 struct PackerKind {
-    const char *name;
-    const char *createName; // in log lines
+    const char *name; // names in log lines
+    const char *createName;
     const char *memoryName;
+    const char *emptyText;
     u32 success;
     u32 (*memorySize)(MUX_CHAN &chan);
     u32 (*create)(MUX_CHAN &chan);
@@ -101,54 +117,31 @@ struct PackerKind {
 };
 
 constexpr PackerKind packerKinds[] = {
-    {"MUX_RTP", "RTPPACK_Create", "RTPPACK_Create", PACK_OK,
-     [](MUX_CHAN &chan) {
-         RTPPACK_GetMemSize(&chan.rtp);
-         return chan.rtp.mem_size;
-     },
-     [](MUX_CHAN &chan) {
-         chan.rtp.mem = chan.memory;
-         return RTPPACK_Create(&chan.rtp, &chan.handle);
-     },
-     packRtp},
-    {"MUX_PS", "PSMUX_Create", "PSMUX_Create", PACK_OK,
-     [](MUX_CHAN &chan) {
-         PSMUX_GetMemSize(&chan.ps);
-         return chan.ps.mem_size;
-     },
-     [](MUX_CHAN &chan) {
-         chan.ps.mem = chan.memory;
-         return PSMUX_Create(&chan.ps, &chan.handle);
-     },
-     packPs},
-    {"MUX_MP4", "Mp4PACK_Create", "MP4MUX_Create", MP4MUX_OK,
-     [](MUX_CHAN &chan) {
-         MP4MUX_GetMemSize(&chan.mp4);
-         return chan.mp4.mem_size;
-     },
-     [](MUX_CHAN &chan) {
-         chan.mp4.mem = chan.memory;
-         return MP4MUX_Create(&chan.mp4, &chan.handle);
-     },
-     packMp4},
+    {"MUX_RTP", "RTPPACK_Create", "RTPPACK_Create", "rtp pack need more data", PACK_OK,
+     memorySize<&MUX_CHAN::rtp, RTPPACK_GetMemSize>, createIn<&MUX_CHAN::rtp, RTPPACK_Create>,
+     MUX_Rtp_Pack},
+    {"MUX_PS", "PSMUX_Create", "PSMUX_Create", "ps pack need more data ", PACK_OK,
+     memorySize<&MUX_CHAN::ps, PSMUX_GetMemSize>, createIn<&MUX_CHAN::ps, PSMUX_Create>,
+     MUX_Ps_Pack},
+    {"MUX_MP4", "Mp4PACK_Create", "MP4MUX_Create", "mp4 pack need more data nalLen ", MP4MUX_OK,
+     memorySize<&MUX_CHAN::mp4, MP4MUX_GetMemSize>, createIn<&MUX_CHAN::mp4, MP4MUX_Create>,
+     MUX_Mp4_Pack},
 };
 
 void releaseChannel(MUX_CHAN &chan)
 {
+    if (chan.type == MUX_MP4 && chan.handle)
+        MP4MUX_Detroy(chan.handle); // its tables are not in the channel's memory
     if (chan.memory)
         SAL_allocMemFree(chan.memory);
     std::lock_guard guard(claimLock);
     chan = {};
 }
 
-i32 getChannel(const u32 *type, MUX_PRM *prm)
+i32 getChannel(u32 type, MUX_PRM &prm)
 {
-    if (!type || !prm) {
-        LOG_ERROR("MUX_GetChan inBuf %p outBuf %p", type, prm);
-        return MUX_ERR_NULL_PTR;
-    }
-    if (*type >= std::size(packerKinds)) {
-        LOG_ERROR("pMuxType err: %d", *type);
+    if (type >= std::size(packerKinds)) {
+        LOG_ERROR("pMuxType err: %d", type);
         return MUX_ERR_TYPE;
     }
     std::lock_guard guard(claimLock);
@@ -159,134 +152,114 @@ i32 getChannel(const u32 *type, MUX_PRM *prm)
         return -1;
     }
     chan->isUsed = true;
-    chan->type = *type;
-    prm->chan = static_cast<u32>(chan - channels);
-    prm->pBuf = nullptr;
-    prm->bufLen = packerKinds[*type].memorySize(*chan) + spareMemory;
-    LOG_WARN("=====mux=====%s, pMuxPrm->bufLen=%d=========", packerKinds[*type].name, prm->bufLen);
+    chan->type = type;
+    prm.chan = static_cast<u32>(chan - channels);
+    prm.pBuf = nullptr;
+    prm.bufLen = packerKinds[type].memorySize(*chan) + spareMemory;
+    LOG_WARN("=====mux=====%s, pMuxPrm->bufLen=%d=========", packerKinds[type].name, prm.bufLen);
     return 0;
 }
 
-i32 createChannel(MUX_PRM *prm)
+/** Starts the channel's packer in its memory. */
+u32 createPacker(MUX_CHAN &chan, LogCaller caller = {})
 {
-    if (!prm) {
-        LOG_ERROR("MUX_Create inBuf %p ", prm);
-        return MUX_ERR_NULL_PTR;
-    }
-    if (prm->chan >= muxChannelCount) {
-        LOG_ERROR("MUX  chan %d", prm->chan);
-        return MUX_ERR_CHAN;
-    }
-    if (prm->bufLen == 0) {
-        LOG_ERROR("MUX buf len %d", prm->bufLen);
+    const PackerKind &kind = packerKinds[chan.type];
+    const u32 status = kind.create(chan);
+    if (status != kind.success)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s failed!nRet %x", kind.createName, status);
+    return status;
+}
+
+i32 createChannel(MUX_CHAN &chan, MUX_PRM &prm)
+{
+    if (prm.bufLen == 0) {
+        LOG_ERROR("MUX buf len %d", prm.bufLen);
         return MUX_ERR_BUF_LEN;
     }
-    if (!prm->pBuf)
-        prm->pBuf = static_cast<u8 *>(SAL_memAlloc(prm->bufLen, "VencChnInit"));
-    if (!prm->pBuf) {
-        LOG_ERROR("chan %d MuxPrm buffer malloc err!", prm->chan);
+    if (!prm.pBuf)
+        prm.pBuf = static_cast<u8 *>(SAL_memAlloc(prm.bufLen, "VencChnInit"));
+    if (!prm.pBuf) {
+        LOG_ERROR("chan %d MuxPrm buffer malloc err!", prm.chan);
         return -1;
     }
-    MUX_CHAN &chan = channels[prm->chan];
-    chan.memory = prm->pBuf;
-    chan.allMem = prm->bufLen;
-    chan.usedMem = packerKinds[chan.type].memorySize(chan);
-    if (chan.usedMem > prm->bufLen) {
-        LOG_ERROR("%s buffer_size(%d) is over left mem ", packerKinds[chan.type].memoryName,
-                  chan.usedMem);
-        releaseChannel(chan);
-        prm->pBuf = nullptr;
-        return MUX_ERR_NO_MEM;
+    const PackerKind &kind = packerKinds[chan.type];
+    chan.memory = prm.pBuf;
+    chan.allMem = prm.bufLen;
+    chan.usedMem = kind.memorySize(chan);
+    i32 result = 0;
+    if (chan.usedMem > chan.allMem) {
+        LOG_ERROR("%s buffer_size(%d) is over left mem ", kind.memoryName, chan.usedMem);
+        result = MUX_ERR_NO_MEM;
+    } else {
+        describeRtp(chan.rtp.stStream, prm.mtu);
+        describePs(chan.ps.stStream);
+        describeMp4(chan.mp4);
+        chan.insertsDelimiter = prm.bInsertAud;
+        result = MUX_GetErrCode(chan.type, createPacker(chan));
     }
-    describeRtp(chan.rtp.stStream, prm->mtu);
-    describePs(chan.ps.stStream);
-    describeMp4(chan.mp4);
-    chan.insertsDelimiter = prm->bInsertAud;
-    if (u32 status = createPacker(chan); status != packerKinds[chan.type].success) {
-        i32 error = MUX_GetErrCode(chan.type, status);
+    chan.isCreated = result == 0;
+    if (!chan.isCreated) {
         releaseChannel(chan);
-        prm->pBuf = nullptr;
-        return error;
+        prm.pBuf = nullptr;
     }
-    chan.isCreated = true;
-    return 0;
+    return result;
 }
 
-i32 getStreamSize(const u32 *kind, u32 *size)
+i32 getStreamSize(u32 kind, u32 &size)
 {
-    if (!kind || !size) {
-        LOG_ERROR("MUX_StreamSize inBuf %p outBuf %p", kind, size);
-        return MUX_ERR_NULL_PTR;
-    }
-    if (*kind > MUX_KIND_AUDIO) {
+    if (kind > MUX_KIND_AUDIO) {
         LOG_ERROR("stream type err!");
         return MUX_ERR_TYPE;
     }
-    *size = *kind == MUX_KIND_VIDEO ? videoOutputSize : audioOutputSize;
+    size = kind == MUX_KIND_VIDEO ? videoOutputSize : audioOutputSize;
     return 0;
 }
 
 void printInfo(const MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
-    auto print = [](const char *format, auto... values) {
-        SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, format, values...);
-    };
-    print("------------------------------------------ Mux chan %d info "
-          "---------------------------------\n",
-          in.uiChan);
-    print("| muxType | allMem | usedMem | timestap | frameType | packVideoNum | packAudioNum | "
-          "packLen |\n");
-    print("|%9d|%8d|%9d|%10d|%11d|%14d|%14d|%9d|\n\n", chan.type, chan.allMem, chan.usedMem,
-          in.uiTimeStamp, in.uiFrameType, in.uiVideoCnt, in.uiAudioCnt, in.uiOutLen);
+    LOG_TABLE("------------------------------------------ Mux chan %d info "
+              "---------------------------------\n",
+              in.uiChan);
+    LOG_TABLE("| muxType | allMem | usedMem | timestap | frameType | packVideoNum | packAudioNum | "
+              "packLen |\n");
+    LOG_TABLE("|%9d|%8d|%9d|%10d|%11d|%14d|%14d|%9d|\n\n", chan.type, chan.allMem, chan.usedMem,
+              in.uiTimeStamp, in.uiFrameType, in.uiVideoCnt, in.uiAudioCnt, in.uiOutLen);
 }
 
-i32 processFrame(MUX_IN_DATA_BUFF *in)
+i32 processFrame(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
 {
-    if (!in) {
-        LOG_ERROR("MUX_Process inBuf %p ", in);
+    if (!chan.isCreated) {
+        LOG_ERROR("MUX_Process chan %d is not created", in.uiChan);
         return MUX_ERR_NULL_PTR;
     }
-    if (in->uiChan >= muxChannelCount) {
-        LOG_ERROR("MUX  chan %d", in->uiChan);
-        return MUX_ERR_CHAN;
-    }
-    MUX_CHAN &chan = channels[in->uiChan];
-    if (!chan.isCreated) {
-        LOG_ERROR("MUX_Process chan %d is not created", in->uiChan);
-        return MUX_ERR_CHAN;
-    }
     if (chan.lastVideoPts == 0 && chan.lastAudioPts == 0)
-        chan.lastVideoPts = chan.lastAudioPts = in->u64Pts;
-    if (in->bVideo && in->uiFps == 0)
-        LOG_WARN("WARN : pstInDataBuff->uiFps %d !!!", in->uiFps);
+        chan.lastVideoPts = chan.lastAudioPts = in.u64Pts;
+    const PackerKind &kind = packerKinds[chan.type];
+    if (in.uiNaluLen[0] == 0) {
+        LOG_INFO("%s%d", kind.emptyText, in.uiNaluLen[0]);
+        return MUX_ERR_NEED_DATA;
+    }
+    if (in.bVideo && in.uiFps == 0)
+        LOG_WARN("WARN : pstInDataBuff->uiFps %d !!!", in.uiFps);
 
-    i32 result = packerKinds[chan.type].pack(chan, *in);
-    if (result == 0 && in->bPrintInfo)
-        printInfo(chan, *in);
+    const i32 result = kind.pack(chan, in);
+    if (result == 0 && in.bPrintInfo)
+        printInfo(chan, in);
     return result;
 }
 
 /** Ends an MP4 file: its index goes into the caller's buffer, and the next file begins. */
-i32 getIndex(MUX_OUT_INFO *info)
+i32 getIndex(MUX_CHAN &chan, MUX_OUT_INFO &info)
 {
-    if (!info) {
-        LOG_ERROR("MUX_OutInfo inBuf %p ", info);
-        return MUX_ERR_NULL_PTR;
-    }
-    if (info->chan >= muxChannelCount) {
-        LOG_ERROR("MUX  chan %d", info->chan);
-        return MUX_ERR_CHAN;
-    }
-    MUX_CHAN &chan = channels[info->chan];
     if (chan.type != MUX_MP4) {
         LOG_ERROR("%s out nothing \r", chan.type == MUX_RTP ? "rtp" : "ps");
         return MUX_ERR_TYPE;
     }
     MP4MUX_INDEX_PARAM index = {};
-    index.buf = info->pBuf;
-    index.size = info->bufSize;
-    u32 status = MP4MUX_BuildIndex(chan.handle, &index);
-    info->outLen = index.len;
+    index.buf = info.pBuf;
+    index.size = info.bufSize;
+    const u32 status = MP4MUX_BuildIndex(chan.handle, &index);
+    info.outLen = index.len;
     if (status == MP4MUX_ERR_SPACE)
         return MUX_ERR_NO_MEM;
     if (status != MP4MUX_OK)
@@ -299,66 +272,39 @@ i32 getIndex(MUX_OUT_INFO *info)
     chan.videoCount = 0;
     chan.audioCount = 0;
     chan.mp4Clock = 0;
-    if (info->outLen == 0) {
+    if (info.outLen == 0) {
         LOG_ERROR("Mp4 build index len err\r");
         return -1;
     }
     return 0;
 }
 
-i32 destroyChannel(const MUX_PRM *prm)
-{
-    if (!prm) {
-        LOG_ERROR("MUX_Destory inBuf %p ", prm);
-        return MUX_ERR_NULL_PTR;
-    }
-    if (prm->chan >= muxChannelCount) {
-        LOG_ERROR("MUX  chan %d", prm->chan);
-        return MUX_ERR_CHAN;
-    }
-    releaseChannel(channels[prm->chan]);
-    return 0;
-}
-
 } // namespace
-
-/** Starts the channel's packer in its memory, also again after a change of its stream. */
-u32 createPacker(MUX_CHAN &chan)
-{
-    const PackerKind &kind = packerKinds[chan.type];
-    u32 status = kind.create(chan);
-    if (status != kind.success)
-        LOG_ERROR("%s failed!nRet %x", kind.createName, status);
-    return status;
-}
 
 void MuxUnits::add(const u8 *data, u32 length, u8 nalHeader)
 {
-    if (count < items.size())
-        items[count++] = {data, length, nalHeader};
+    items[count++] = {data, length, nalHeader};
 }
 
-void addVideoUnits(MuxUnits &units, const MUX_IN_DATA_BUFF &in)
+void MuxUnits::addFrame(const MUX_IN_DATA_BUFF &in)
 {
+    if (!in.bVideo)
+        return add(in.pNaluAddr[0], in.uiNaluLen[0]);
     if (in.uiNaluNum == 0)
         return;
-    bool isH265 = in.uiVideoType == VIDEO_ENC_TYPE_H265;
-    u32 parameterSets = 0;
-    auto addSet = [&](const u8 *data, u32 length, u8 nalHeader) {
-        if (data) {
-            units.add(data, length, nalHeader);
-            parameterSets++;
-        }
-    };
+    const u32 last = count + in.uiNaluNum;
+    const bool isH265 = in.uiVideoType == VIDEO_ENC_TYPE_H265;
     if (in.bKeyFrame && in.uiNaluNum > 1) {
-        addSet(in.pVpsAddr, in.uiVpsLen, 0x40);
-        addSet(in.pSpsAddr, in.uiSpsLen, isH265 ? 0x42 : 0x67);
-        addSet(in.pPpsAddr, in.uiPpsLen, isH265 ? 0x44 : 0x68);
+        if (in.pVpsAddr)
+            add(in.pVpsAddr, in.uiVpsLen, 0x40);
+        add(in.pSpsAddr, in.uiSpsLen, isH265 ? 0x42 : 0x67);
+        add(in.pPpsAddr, in.uiPpsLen, isH265 ? 0x44 : 0x68);
     }
-    u8 sliceHeader = isH265 ? (in.bKeyFrame ? 0x26 : 0x02) : (in.bKeyFrame ? 0x65 : 0x41);
-    u32 slices = in.uiNaluNum > parameterSets ? in.uiNaluNum - parameterSets : 1;
-    for (u32 i = 0; i < std::min(slices, MUX_NALU_MAX); i++)
-        units.add(in.pNaluAddr[i], in.uiNaluLen[i], sliceHeader);
+    const u8 header = isH265 ? (in.bKeyFrame ? 0x26 : 0x02) : (in.bKeyFrame ? 0x65 : 0x41);
+    u32 i = 0;
+    do
+        add(in.pNaluAddr[i], in.uiNaluLen[i], header);
+    while (++i < MUX_NALU_MAX && count < last && in.uiNaluLen[i]);
 }
 
 const AudioCodecNumbers &audioCodecNumbers(u32 codec)
@@ -376,7 +322,7 @@ const AudioCodecNumbers &audioCodecNumbers(u32 codec)
     return row == std::end(rows) ? rows[0] : *row;
 }
 
-u32 videoStreamType(u32 codec, u32 current)
+u32 videoStreamType(u32 codec, u32 current, LogCaller caller)
 {
     switch (codec) {
     case VIDEO_ENC_TYPE_H264:
@@ -386,9 +332,16 @@ u32 videoStreamType(u32 codec, u32 current)
     case VIDEO_ENC_TYPE_H265:
         return PACK_STREAM_H265;
     default:
-        LOG_ERROR("Unknow Video Type %d !!!", codec);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Unknow Video Type %d !!!", codec);
         return current;
     }
+}
+
+PackFrameType packFrameType(const MUX_IN_DATA_BUFF &in)
+{
+    if (in.bVideo)
+        return in.bKeyFrame ? PACK_FRAME_KEY : PACK_FRAME_OTHER;
+    return in.uiFrameType == MUX_FRAME_PRIVATE ? PACK_FRAME_PRIVATE : PACK_FRAME_AUDIO;
 }
 
 PACK_TIME packTime()
@@ -398,25 +351,52 @@ PACK_TIME packTime()
     return {now.year, now.month, now.day, now.hour, now.minute, now.second, 0};
 }
 
+void reportFrame(const MUX_CHAN &chan, MUX_IN_DATA_BUFF &in, const u8 *end, u32 timeStamp)
+{
+    in.uiOutLen = static_cast<u32>(end - in.pOutBuf);
+    in.uiVideoCnt = chan.videoCount;
+    in.uiAudioCnt = chan.audioCount;
+    in.uiTimeStamp = timeStamp;
+}
+
 } // namespace dsp
 
 i32 MuxControl(u32 cmd, void *inBuf, void *outBuf)
 {
-    switch (cmd) {
-    case MUX_GetChan:
-        return dsp::getChannel(static_cast<u32 *>(inBuf), static_cast<MUX_PRM *>(outBuf));
-    case MUX_Create:
-        return dsp::createChannel(static_cast<MUX_PRM *>(inBuf));
-    case MUX_StreamSize:
-        return dsp::getStreamSize(static_cast<u32 *>(inBuf), static_cast<u32 *>(outBuf));
-    case MUX_Process:
-        return dsp::processFrame(static_cast<MUX_IN_DATA_BUFF *>(inBuf));
-    case MUX_OutInfo:
-        return dsp::getIndex(static_cast<MUX_OUT_INFO *>(inBuf));
-    case MUX_Destory:
-        return dsp::destroyChannel(static_cast<MUX_PRM *>(inBuf));
-    default:
+    static constexpr const char *names[] = {"MUX_GetChan", "MUX_Create",  "MUX_StreamSize",
+                                            "MUX_Process", "MUX_OutInfo", "MUX_Destory"};
+    if (cmd >= std::size(names))
         return -1;
+    const bool isQuestion = cmd == MUX_GetChan || cmd == MUX_StreamSize;
+    if (isQuestion && (!inBuf || !outBuf)) {
+        LOG_ERROR("%s inBuf %p outBuf %p", names[cmd], inBuf, outBuf);
+        return MUX_ERR_NULL_PTR;
+    }
+    if (!inBuf) {
+        LOG_ERROR("%s inBuf %p ", names[cmd], inBuf);
+        return MUX_ERR_NULL_PTR;
+    }
+    const u32 first = *static_cast<u32 *>(inBuf); // type, stream kind or channel
+    if (cmd == MUX_GetChan)
+        return dsp::getChannel(first, *static_cast<MUX_PRM *>(outBuf));
+    if (cmd == MUX_StreamSize)
+        return dsp::getStreamSize(first, *static_cast<u32 *>(outBuf));
+
+    if (first >= dsp::muxChannelCount) {
+        LOG_ERROR("MUX  chan %d", first);
+        return MUX_ERR_CHAN;
+    }
+    MUX_CHAN &chan = dsp::channels[first];
+    switch (cmd) {
+    case MUX_Create:
+        return dsp::createChannel(chan, *static_cast<MUX_PRM *>(inBuf));
+    case MUX_Process:
+        return dsp::processFrame(chan, *static_cast<MUX_IN_DATA_BUFF *>(inBuf));
+    case MUX_OutInfo:
+        return dsp::getIndex(chan, *static_cast<MUX_OUT_INFO *>(inBuf));
+    default: // MUX_Destory
+        dsp::releaseChannel(chan);
+        return 0;
     }
 }
 

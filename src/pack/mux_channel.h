@@ -7,6 +7,7 @@
 #include "pack/mux.h"
 #include "pack/ps_muxer.h"
 #include "pack/rtp_packer.h"
+#include "platform/log.h"
 
 struct MUX_CHAN {
     bool isUsed;
@@ -35,11 +36,18 @@ struct MUX_CHAN {
     u32 audioClock;
 };
 
+extern "C" {
+// Each packs one frame; the result is MuxControl's.
+i32 MUX_Rtp_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
+i32 MUX_Ps_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
+i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
+}
+
 namespace dsp {
 
 constexpr u32 ticksPerSecond = 90000;
+constexpr u32 defaultFrameTicks = 3600;
 constexpr u32 defaultSampleRate = 8000;
-constexpr u32 packCompanyCode = 0x514A; // "QJ"
 
 struct MuxUnit {
     const u8 *data;
@@ -47,12 +55,13 @@ struct MuxUnit {
     u8 nalHeader; // for encrypted units, whose data hides it
 };
 
-/** The units of a video frame in their order: delimiter, parameter sets, slices. */
+/** The units of a frame in their order: delimiter, parameter sets, data. */
 struct MuxUnits {
     std::array<MuxUnit, 4 + MUX_NALU_MAX> items;
     u32 count = 0;
 
-    void add(const u8 *data, u32 length, u8 nalHeader);
+    void add(const u8 *data, u32 length, u8 nalHeader = 0);
+    void addFrame(const MUX_IN_DATA_BUFF &in);
     const MuxUnit *begin() const { return items.data(); }
     const MuxUnit *end() const { return items.data() + count; }
 };
@@ -65,11 +74,13 @@ struct AudioCodecNumbers {
     u32 mp4Codec;
 };
 
-void addVideoUnits(MuxUnits &units, const MUX_IN_DATA_BUFF &in);
 const AudioCodecNumbers &audioCodecNumbers(u32 codec);
 
 /** The program-stream number of a video codec; an unknown one is logged and keeps `current`. */
-u32 videoStreamType(u32 codec, u32 current);
+u32 videoStreamType(u32 codec, u32 current, LogCaller caller);
+
+/** The frame as the packers' call records name it. */
+PackFrameType packFrameType(const MUX_IN_DATA_BUFF &in);
 
 PACK_TIME packTime();
 
@@ -79,11 +90,13 @@ inline u32 packedSampleRate(u32 rate, u32 current)
     return rate > defaultSampleRate ? rate : current;
 }
 
-u32 createPacker(MUX_CHAN &chan);
+/** The counter that frames of this kind have. */
+inline u32 &frameCount(MUX_CHAN &chan, PackFrameType type)
+{
+    return type == PACK_FRAME_AUDIO ? chan.audioCount : chan.videoCount;
+}
 
-// Each packs one frame; the result is MuxControl's.
-i32 packRtp(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
-i32 packPs(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
-i32 packMp4(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
+/** Tells the caller what has become of its frame. */
+void reportFrame(const MUX_CHAN &chan, MUX_IN_DATA_BUFF &in, const u8 *end, u32 timeStamp);
 
 } // namespace dsp

@@ -8,14 +8,16 @@ namespace dsp {
 namespace {
 
 /** The muxer takes a changed description only when it is created. */
-void restart(MUX_CHAN &chan)
+void restart(MUX_CHAN &chan, LogCaller caller)
 {
     MP4MUX_Detroy(chan.handle);
+    chan.handle = nullptr;
     if (u32 status = MP4MUX_Create(&chan.mp4, &chan.handle); status != MP4MUX_OK)
-        LOG_ERROR("MP4MUX_Create ret = %x", status);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "MP4MUX_Create ret = %x", status);
 }
 
-void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
+/** A new frame rate is no reason: each sample has its own time, and the index would be lost. */
+void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
 {
     MP4MUX_STREAM_INFO &stream = chan.mp4.stream;
     if (stream.width == in.uiWidth && stream.height == in.uiHeight &&
@@ -25,87 +27,83 @@ void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
     stream.height = in.uiHeight;
     chan.videoCodec = in.uiVideoType;
     if (in.uiVideoType == VIDEO_ENC_TYPE_MJPEG)
-        LOG_ERROR("Unknow Video Type %d !!!", in.uiVideoType);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Unknow Video Type %d !!!", in.uiVideoType);
     else
-        stream.videoCodec = videoStreamType(in.uiVideoType, stream.videoCodec);
-    restart(chan);
+        stream.videoCodec = videoStreamType(in.uiVideoType, stream.videoCodec, caller);
+    restart(chan, caller);
     chan.videoCount = 0;
 }
 
-void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
+void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
 {
     MP4MUX_STREAM_INFO &stream = chan.mp4.stream;
-    u32 codec = audioCodecNumbers(in.uiAudioType).mp4Codec;
-    u32 rate = packedSampleRate(in.uiSampleRate, stream.sampleRate);
+    const u32 codec = audioCodecNumbers(in.uiAudioType).mp4Codec;
+    const u32 rate = packedSampleRate(in.uiSampleRate, stream.sampleRate);
     if (stream.audioCodec == codec && stream.sampleRate == rate)
         return;
     stream.audioCodec = codec;
     stream.sampleRate = rate;
-    restart(chan);
+    restart(chan, caller);
     chan.audioCount = 0;
 }
 
 /** The recording's clock in milliseconds; a repeated time stamp counts as one frame period. */
-u32 advanceClock(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, bool isAudio)
+u32 recordingTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
-    u64 &lastPts = isAudio ? chan.lastAudioPts : chan.lastVideoPts;
     if (chan.mp4Clock == 0)
         chan.mp4Clock = static_cast<u32>(in.u64Pts);
-    else if (in.bVideo && in.u64Pts == lastPts)
+    else if (in.bVideo && in.u64Pts == chan.lastVideoPts)
         chan.mp4Clock += in.uiFps ? 1000 / in.uiFps : 40;
     else
         chan.mp4Clock += static_cast<u32>(in.u64Pts - chan.lastMp4Pts);
     chan.lastMp4Pts = in.u64Pts;
-
-    u32 passed = static_cast<u32>(in.u64Pts - lastPts);
-    if (!isAudio)
-        chan.videoClock += 90 * passed;
-    else if (in.uiSampleRate > defaultSampleRate)
-        chan.audioClock += in.uiSampleRate / 1000 * passed;
-    else
-        chan.audioClock += 8 * passed;
-    lastPts = in.u64Pts;
     return chan.mp4Clock;
 }
 
-} // namespace
-
-i32 packMp4(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
+/** The clock of the frame's kind: 90 kHz for pictures, the sample rate for sound. */
+u32 mediaTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, bool isAudio)
 {
-    if (in.uiNaluLen[0] == 0) {
-        LOG_INFO("mp4 pack need more data nalLen %d", in.uiNaluLen[0]);
-        return MUX_ERR_NEED_DATA;
-    }
-    bool isAudio = !in.bVideo && in.uiFrameType != MUX_FRAME_PRIVATE;
+    u64 &lastPts = isAudio ? chan.lastAudioPts : chan.lastVideoPts;
+    u32 &clock = isAudio ? chan.audioClock : chan.videoClock;
+    const u32 audioTicks = packedSampleRate(in.uiSampleRate, defaultSampleRate) / 1000;
+    clock += (isAudio ? audioTicks : 90) * static_cast<u32>(in.u64Pts - lastPts);
+    lastPts = in.u64Pts;
+    return clock;
+}
+
+} // namespace
+} // namespace dsp
+
+i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
+{
+    const PackFrameType type = dsp::packFrameType(in);
+    const bool isAudio = type == PACK_FRAME_AUDIO;
     if (in.bVideo) {
-        restartVideo(chan, in);
+        dsp::restartVideo(chan, in);
         if (!in.bKeyFrame && !chan.isMp4Started) {
             in.uiOutLen = 0;
             return MUX_ERR_NEED_DATA;
         }
         chan.isMp4Started = true;
     } else if (isAudio) {
-        restartAudio(chan, in);
+        dsp::restartAudio(chan, in);
     }
 
-    MuxUnits units;
-    if (in.bVideo)
-        addVideoUnits(units, in);
-    else
-        units.add(in.pNaluAddr[0], in.uiNaluLen[0], 0);
-
     MP4MUX_PROC_PARAM call = {};
-    call.frame_type = in.bVideo ? (in.bKeyFrame ? PACK_FRAME_KEY : PACK_FRAME_OTHER)
-                                : (isAudio ? PACK_FRAME_AUDIO : PACK_FRAME_PRIVATE);
+    call.frame_type = type;
     call.key_frame = in.bKeyFrame;
-    call.time_stamp = advanceClock(chan, in, isAudio);
-    call.frame_no = isAudio ? chan.audioCount : chan.videoCount;
+    call.time_stamp = dsp::recordingTime(chan, in);
+    call.frame_no = dsp::frameCount(chan, type);
     call.out_buf = in.pOutBuf;
     call.out_size = in.uiOutBufSize;
-    for (const MuxUnit &unit : units) {
+    const u32 time = dsp::mediaTime(chan, in, isAudio);
+
+    dsp::MuxUnits units;
+    units.addFrame(in);
+    for (const dsp::MuxUnit &unit : units) {
         call.data = unit.data;
         call.data_len = unit.length;
-        u32 status = MP4MUX_Process(chan.handle, &call);
+        const u32 status = MP4MUX_Process(chan.handle, &call);
         if (status != MP4MUX_OK) {
             LOG_ERROR("MP4MUX_Process ret = %x", status);
             return MUX_GetErrCode(MUX_MP4, status);
@@ -115,12 +113,7 @@ i32 packMp4(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
         call.out_buf += call.out_len;
         call.out_size -= call.out_len;
     }
-    in.uiOutLen = static_cast<u32>(call.out_buf - in.pOutBuf);
-    in.uiVideoCnt = chan.videoCount;
-    in.uiAudioCnt = chan.audioCount;
-    in.uiTimeStamp = isAudio ? chan.audioClock : chan.videoClock;
-    (isAudio ? chan.audioCount : chan.videoCount)++;
+    dsp::reportFrame(chan, in, call.out_buf, time);
+    dsp::frameCount(chan, type)++;
     return 0;
 }
-
-} // namespace dsp

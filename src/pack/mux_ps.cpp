@@ -14,47 +14,50 @@ constexpr u8 keyDelimiter[] = {0, 0, 0, 1, 0x09, 0x10, 0, 0};
 constexpr u8 otherDelimiter[] = {0, 0, 0, 1, 0x09, 0x30, 0, 0};
 
 /** Creates the muxer again when the picture's size or codec has changed. */
-bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
+bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
 {
-    PACK_VIDEO_INFO &video = chan.ps.stStream.stVideo;
+    PSMUX_STREAM_INFO &stream = chan.ps.stStream;
+    PACK_VIDEO_INFO &video = stream.stVideo;
     if (video.uiWidth == in.uiWidth && video.uiHeight == in.uiHeight &&
         chan.videoCodec == in.uiVideoType)
         return false;
     video.uiWidth = video.uiClipWidth = in.uiWidth;
     video.uiHeight = video.uiClipHeight = in.uiHeight;
     chan.videoCodec = in.uiVideoType;
-    u32 &streamType = chan.ps.stStream.uiVideoStreamType;
-    streamType = videoStreamType(in.uiVideoType, streamType);
+    stream.uiVideoStreamType = videoStreamType(in.uiVideoType, stream.uiVideoStreamType, caller);
     if (u32 status = PSMUX_Create(&chan.ps, &chan.handle); status != PACK_OK)
-        LOG_ERROR("PSMUX_Create Failed, %x %d!!!", status, in.uiChan);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "PSMUX_Create Failed, %x %d!!!", status, in.uiChan);
     chan.videoCount = 0;
     return true;
 }
 
-void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
+void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
 {
     PSMUX_STREAM_INFO &stream = chan.ps.stStream;
-    u32 streamType = audioCodecNumbers(in.uiAudioType).streamType;
-    u32 rate = packedSampleRate(in.uiSampleRate, stream.stAudio.uiSampleRate);
+    const u32 streamType = audioCodecNumbers(in.uiAudioType).streamType;
+    const u32 rate = packedSampleRate(in.uiSampleRate, stream.stAudio.uiSampleRate);
     if (stream.uiAudioStreamType == streamType && stream.stAudio.uiSampleRate == rate)
         return;
     stream.uiAudioStreamType = streamType;
     stream.stAudio.uiSampleRate = rate;
     chan.audioCount = 0;
     if (u32 status = PSMUX_Create(&chan.ps, &chan.handle); status != PACK_OK)
-        LOG_ERROR("PSMUX_Create ret = %x", status);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "PSMUX_Create ret = %x", status);
 }
 
-/** Moves the clock of the frame's kind on; 45 kHz for pictures. */
-u32 advanceClock(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, bool isAudio, bool isRestarted)
+/** Moves the sound's clock on to the frame; half the sample rate. */
+u32 audioTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
-    if (isAudio) {
-        u32 passed = static_cast<u32>(in.u64Pts - chan.lastAudioPts);
-        chan.audioClock +=
-            in.uiSampleRate > defaultSampleRate ? in.uiSampleRate / 1000 * passed / 2 : 4 * passed;
-        chan.lastAudioPts = in.u64Pts;
-        return chan.audioClock;
-    }
+    const u32 passed = static_cast<u32>(in.u64Pts - chan.lastAudioPts);
+    chan.audioClock +=
+        in.uiSampleRate > defaultSampleRate ? in.uiSampleRate / 1000 * passed / 2 : 4 * passed;
+    chan.lastAudioPts = in.u64Pts;
+    return chan.audioClock;
+}
+
+/** The same for pictures and private data, at 45 kHz. */
+u32 videoTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, bool isRestarted)
+{
     if (!isRestarted)
         chan.videoClock += static_cast<u32>(45 * (in.u64Pts - chan.lastVideoPts));
     chan.lastVideoPts = in.u64Pts;
@@ -62,50 +65,43 @@ u32 advanceClock(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, bool isAudio, bool 
 }
 
 } // namespace
+} // namespace dsp
 
-i32 packPs(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
+i32 MUX_Ps_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
 {
-    if (in.uiNaluLen[0] == 0) {
-        LOG_INFO("ps pack need more data %d", in.uiNaluLen[0]);
-        return MUX_ERR_NEED_DATA;
-    }
-    bool isAudio = !in.bVideo && in.uiFrameType != MUX_FRAME_PRIVATE;
-    bool isKey = in.bVideo && in.bKeyFrame;
-    bool isRestarted = in.bVideo && restartVideo(chan, in);
-    if (isAudio)
-        restartAudio(chan, in);
-
-    MuxUnits units;
-    if (in.bVideo) {
-        if (chan.insertsDelimiter && in.uiVideoType != VIDEO_ENC_TYPE_H265)
-            units.add(isKey ? keyDelimiter : otherDelimiter, sizeof(keyDelimiter), 0);
-        addVideoUnits(units, in);
-    } else {
-        units.add(in.pNaluAddr[0], in.uiNaluLen[0], 0);
-    }
+    const PackFrameType type = dsp::packFrameType(in);
+    const bool isKey = type == PACK_FRAME_KEY;
+    const bool isRestarted = in.bVideo && dsp::restartVideo(chan, in);
+    if (type == PACK_FRAME_AUDIO)
+        dsp::restartAudio(chan, in);
+    const u32 time =
+        type == PACK_FRAME_AUDIO ? dsp::audioTime(chan, in) : dsp::videoTime(chan, in, isRestarted);
 
     PSMUX_PROC_PARAM call = {};
-    call.uiFrameType = in.bVideo ? (isKey ? PACK_FRAME_KEY : PACK_FRAME_OTHER)
-                                 : (isAudio ? PACK_FRAME_AUDIO : PACK_FRAME_PRIVATE);
+    call.uiFrameType = type;
     call.bKeyFrame = isKey;
     call.bUnitStart = 1;
     call.bUnitEnd = 1;
-    call.uiScr = call.uiPts = advanceClock(chan, in, isAudio, isRestarted);
-    call.uiFrameNum = isAudio ? chan.audioCount : chan.videoCount;
+    call.uiScr = call.uiPts = time;
+    call.uiFrameNum = dsp::frameCount(chan, type);
     call.pOut = in.pOutBuf;
     call.uiOutSize = in.uiOutBufSize;
-    call.uiCompanyCode = packCompanyCode;
+    call.uiCompanyCode = dsp::packCompanyCode;
     if (isKey)
-        call.stTime = packTime();
+        call.stTime = dsp::packTime();
     if (in.bEncrypt)
-        std::copy_n(encryptBytes, sizeof(encryptBytes), call.aucEncrypt);
+        std::copy_n(dsp::encryptBytes, sizeof(dsp::encryptBytes), call.aucEncrypt);
 
-    for (const MuxUnit &unit : units) {
+    dsp::MuxUnits units;
+    if (chan.insertsDelimiter && in.bVideo && in.uiVideoType == VIDEO_ENC_TYPE_H264)
+        units.add(isKey ? dsp::keyDelimiter : dsp::otherDelimiter, sizeof(dsp::keyDelimiter));
+    units.addFrame(in);
+    for (const dsp::MuxUnit &unit : units) {
         call.bFirstUnit = &unit == units.begin();
         call.bLastUnit = &unit + 1 == units.end();
         call.pData = unit.data;
         call.uiDataLen = unit.length;
-        u32 status = PSMUX_Process(chan.handle, &call);
+        const u32 status = PSMUX_Process(chan.handle, &call);
         if (status != PACK_OK) {
             LOG_ERROR("PSMUX_Process ret = %x", status);
             return MUX_GetErrCode(MUX_PS, status);
@@ -115,12 +111,7 @@ i32 packPs(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
         call.pOut += call.uiOutLen;
         call.uiOutSize -= call.uiOutLen;
     }
-    in.uiOutLen = static_cast<u32>(call.pOut - in.pOutBuf);
-    in.uiVideoCnt = chan.videoCount;
-    in.uiAudioCnt = chan.audioCount;
-    in.uiTimeStamp = call.uiPts;
-    (isAudio ? chan.audioCount : chan.videoCount)++;
+    dsp::reportFrame(chan, in, call.pOut, time);
+    dsp::frameCount(chan, type)++;
     return 0;
 }
-
-} // namespace dsp

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <new>
 
 #include "pack/byte_writer.h"
 
@@ -35,15 +34,25 @@ constexpr std::array<u32, 256> crcTable = [] {
     return table;
 }();
 
-/** How one PES packet is divided; it always fills whole words. */
+/** How a PES packet is divided; it always fills whole words. */
 struct PesLayout {
     u32 ptsLength;
     u32 stuffing;
     u32 payload;
 };
 
-struct PsMuxer {
-    void reset(PSMUX_STREAM_INFO &stream);
+/** The 33 bits of a 90 kHz clock in three groups, each closed by a marker bit: 36 bits. */
+u64 clockField(u32 halfTicks)
+{
+    constexpr u64 groupMask = 0x7FFF;
+    const u64 clock = u64{halfTicks} << 1;
+    return (clock >> 30) << 33 | u64{1} << 32 | (clock >> 15 & groupMask) << 17 | 1 << 16 |
+           (clock & groupMask) << 1 | 1;
+}
+
+class PsMuxer {
+public:
+    u32 reset(PSMUX_STREAM_INFO &stream);
     u32 process(PSMUX_PROC_PARAM &call);
 
 private:
@@ -51,88 +60,80 @@ private:
     u32 writeSystemHeader(u8 *out) const;
     u32 writeStreamMap(u8 *out, const PSMUX_PROC_PARAM &call);
     void writeMapEntry(ByteWriter &map, u32 streamType, u32 id, u32 descriptors) const;
-    bool writeHeaders(PSMUX_PROC_PARAM &call);
-    bool repeatsPrivateHeader(const PSMUX_PROC_PARAM &call) const;
+    bool appendHeaders(PSMUX_PROC_PARAM &call);
+    bool appendPes(PSMUX_PROC_PARAM &call, u32 streamId);
     PesLayout layOutPes(u32 left, bool hasPts) const;
-    u32 writePes(u8 *out, const PSMUX_PROC_PARAM &call, u32 streamId, u32 position,
-                 PesLayout layout);
     void writeStuffing(ByteWriter &pes, const PSMUX_PROC_PARAM &call, u32 stuffing, u8 flags,
                        bool endsFrame) const;
+    bool repeatsPrivateHeader() const;
 
-    u32 streamFlags;
-    u32 descriptorFlags;
-    u32 muxRate; // in units of 50 bytes a second
-    u32 maxPes;
-    u32 videoStreamType;
-    u32 audioStreamType;
-    u32 privateStreamType;
-    u32 encryptType;
-    u32 videoNum;
-    u32 audioNum;
-    u32 version;
-    u32 mapVersion;
-    bool hasPackPerFrame;
-    bool hasPrivateBytes;
-    bool isExtended;
-    bool hasAttrK;
-    u8 deviceDescriptor[deviceDescriptorSize];
-    u8 videoDescriptor[videoDescriptorSize];
-    u8 audioDescriptor[audioDescriptorSize];
-    u8 clipDescriptor[clipDescriptorSize];
-    u8 timingDescriptor[timingDescriptorSize];
-    u8 privateHeader[privateHeaderSize];
+    u32 streamFlags_;
+    u32 descriptorFlags_;
+    u32 muxRate_; // in units of 50 bytes a second
+    u32 maxPes_;
+    u32 videoStreamType_;
+    u32 audioStreamType_;
+    u32 privateStreamType_;
+    u32 encryptType_;
+    u32 videoNum_;
+    u32 audioNum_;
+    u32 version_;
+    u32 mapVersion_;
+    bool hasPackPerFrame_;
+    bool hasPrivateBytes_;
+    bool isExtended_;
+    u8 deviceDescriptor_[deviceDescriptorSize];
+    u8 videoDescriptor_[videoDescriptorSize];
+    u8 audioDescriptor_[audioDescriptorSize];
+    u8 clipDescriptor_[clipDescriptorSize];
+    u8 timingDescriptor_[timingDescriptorSize];
+    u8 privateHeader_[privateHeaderSize];
 };
 static_assert(sizeof(PsMuxer) <= memSize);
 
-void PsMuxer::reset(PSMUX_STREAM_INFO &stream)
+u32 PsMuxer::reset(PSMUX_STREAM_INFO &stream)
 {
     auto usedCount = [](u32 count) { return count == 0 || count >= PACK_STREAM_MAX ? 1 : count; };
-    stream.uiMaxPes = std::min(stream.uiMaxPes, largestPesRequest);
-    maxPes = (stream.uiMaxPes & ~3U) - privateHeaderSize; // a repeated private header still fits
-    muxRate = stream.uiMuxRate / 50 + 1;
-    streamFlags = stream.uiStreamFlags;
-    descriptorFlags = stream.uiDescFlags | (stream.stVideo.bClip ? u32{PS_DESC_CLIP} : 0);
-    videoStreamType = stream.uiVideoStreamType;
-    audioStreamType = stream.uiAudioStreamType;
-    privateStreamType = stream.uiPrivStreamType;
-    encryptType = stream.uiEncryptType;
-    videoNum = usedCount(stream.uiVideoNum);
-    audioNum = usedCount(stream.uiAudioNum);
-    hasPackPerFrame = stream.bPackPerFrame;
-    hasPrivateBytes = stream.bPrivBytes;
-    isExtended = stream.bExtended;
-    hasAttrK = stream.stVideo.uiAttrK == 1 || stream.stVideo.uiAttrK == 2;
-    version = streamFormatVersion(stream.stVideo, isExtended);
-
     const PACK_VIDEO_INFO &video = stream.stVideo;
-    fill_device_descriptor(deviceDescriptor, stream.aucDeviceId);
-    fill_video_descriptor(videoDescriptor, video);
-    fill_video_clip_descriptor(clipDescriptor, video);
-    fill_timing_hrd_descriptor(timingDescriptor,
+    stream.uiMaxPes = std::min(stream.uiMaxPes, largestPesRequest);
+    maxPes_ = (stream.uiMaxPes & ~3U) - privateHeaderSize; // a repeated private header still fits
+    muxRate_ = stream.uiMuxRate / 50 + 1;
+    streamFlags_ = stream.uiStreamFlags;
+    descriptorFlags_ = stream.uiDescFlags | (video.bClip ? u32{PS_DESC_CLIP} : 0);
+    videoStreamType_ = stream.uiVideoStreamType;
+    audioStreamType_ = stream.uiAudioStreamType;
+    privateStreamType_ = stream.uiPrivStreamType;
+    encryptType_ = stream.uiEncryptType;
+    videoNum_ = usedCount(stream.uiVideoNum);
+    audioNum_ = usedCount(stream.uiAudioNum);
+    hasPackPerFrame_ = stream.bPackPerFrame;
+    hasPrivateBytes_ = stream.bPrivBytes;
+    isExtended_ = stream.bExtended;
+    version_ = video.uiAttrK == 1 || video.uiAttrK == 2 ? formatVersionMarked
+                                                        : streamFormatVersion(video, isExtended_);
+
+    fill_device_descriptor(deviceDescriptor_, stream.aucDeviceId);
+    fill_video_descriptor(videoDescriptor_, video);
+    fill_video_clip_descriptor(clipDescriptor_, video);
+    fill_timing_hrd_descriptor(timingDescriptor_,
                                video.uiFrameTicks ? 90000 / video.uiFrameTicks : 25, video.uiWidth,
                                video.uiHeight);
-    fill_audio_descriptor(audioDescriptor, stream.stAudio, stream.ucAudioMode);
+    fill_audio_descriptor(audioDescriptor_, stream.stAudio, stream.ucAudioMode);
+    return PACK_OK;
 }
 
 u32 PsMuxer::writePackHeader(u8 *out, const PSMUX_PROC_PARAM &call) const
 {
-    u64 clock = u64{call.uiScr} * 2;
     ByteWriter header(out);
     header.word(0x000001BA);
-    header.bits(2, 1);
-    header.bits(3, static_cast<u32>(clock >> 30));
-    header.bits(1, 1);
-    header.bits(15, static_cast<u32>(clock >> 15));
-    header.bits(1, 1);
-    header.bits(15, static_cast<u32>(clock));
-    header.bits(1, 1);
-    header.bits(9, 0); // clock extension
-    header.bits(1, 1);
-    header.bits(22, muxRate);
+    const u64 clock = (u64{1} << 36 | clockField(call.uiScr)) << 10 | 1; // with an extension of 0
+    header.half(static_cast<u32>(clock >> 32));
+    header.word(static_cast<u32>(clock));
+    header.bits(22, muxRate_);
     header.bits(2, 3);
     header.byte(0xFE); // six stuffing bytes
     header.half(0xFFFF);
-    header.word(hasPrivateBytes ? call.uiFrameNum : 0xFFFFFFFF);
+    header.word(hasPrivateBytes_ ? call.uiFrameNum : 0xFFFFFFFF);
     return header.length();
 }
 
@@ -145,7 +146,7 @@ u32 PsMuxer::writeSystemHeader(u8 *out) const
     header.word(0x000001BB);
     header.half(systemHeaderSize - 6);
     header.bits(1, 1);
-    header.bits(22, muxRate);
+    header.bits(22, muxRate_);
     header.bits(1, 1);
     header.byte(0x04); // one audio stream
     header.byte(0xE1); // both locks, one video stream
@@ -161,14 +162,14 @@ void PsMuxer::writeMapEntry(ByteWriter &map, u32 streamType, u32 id, u32 descrip
     u8 *lengthField = map.position();
     map.half(0);
     if (descriptors & PS_DESC_VIDEO)
-        map.copy(videoDescriptor, sizeof(videoDescriptor));
+        map.copy(videoDescriptor_, sizeof(videoDescriptor_));
     if (descriptors & PS_DESC_CLIP)
-        map.copy(clipDescriptor, sizeof(clipDescriptor));
+        map.copy(clipDescriptor_, sizeof(clipDescriptor_));
     if (descriptors & PS_DESC_TIMING)
-        map.copy(timingDescriptor, sizeof(timingDescriptor));
+        map.copy(timingDescriptor_, sizeof(timingDescriptor_));
     if (descriptors & PS_DESC_AUDIO)
-        map.copy(audioDescriptor, sizeof(audioDescriptor));
-    putHalf(lengthField, static_cast<u32>(map.position() - lengthField) - 2);
+        map.copy(audioDescriptor_, sizeof(audioDescriptor_));
+    closeLength(lengthField, map);
 }
 
 u32 PsMuxer::writeStreamMap(u8 *out, const PSMUX_PROC_PARAM &call)
@@ -177,96 +178,73 @@ u32 PsMuxer::writeStreamMap(u8 *out, const PSMUX_PROC_PARAM &call)
     map.word(0x000001BC);
     u8 *mapLength = map.position();
     map.half(0);
-    map.byte(0xE0 | (mapVersion++ & 0x1F));
+    map.byte(0xE0 | (mapVersion_++ & 0x1F));
     map.byte(0xFF);
 
     u8 *infoLength = map.position();
     map.half(0);
-    if (descriptorFlags & PS_DESC_BASIC) {
-        u8 descriptor[basicDescriptorSize];
-        fill_basic_descriptor(descriptor, call.stTime, encryptType, call.uiCompanyCode,
-                              call.uiInfoValue, version);
-        if (hasAttrK)
-            descriptor[5] = 3;
-        map.copy(descriptor, sizeof(descriptor));
-    }
-    if (descriptorFlags & PS_DESC_DEVICE)
-        map.copy(deviceDescriptor, sizeof(deviceDescriptor));
+    if (descriptorFlags_ & PS_DESC_BASIC)
+        map.skip(fill_basic_descriptor(map.position(), call.stTime, encryptType_,
+                                       call.uiCompanyCode, call.uiInfoValue, version_));
+    if (descriptorFlags_ & PS_DESC_DEVICE)
+        map.copy(deviceDescriptor_, sizeof(deviceDescriptor_));
     const u8 *encrypt = call.aucEncrypt;
-    if ((descriptorFlags & PS_DESC_ENCRYPT) && encrypt[0] && encrypt[1] && encrypt[2] &&
-        encrypt[3]) {
-        u8 descriptor[encryptDescriptorSize];
-        fill_encrypt_descriptor(descriptor, encrypt[0], encrypt[1], encrypt[2], encrypt[3]);
-        map.copy(descriptor, sizeof(descriptor));
-    }
-    putHalf(infoLength, static_cast<u32>(map.position() - infoLength) - 2);
+    if ((descriptorFlags_ & PS_DESC_ENCRYPT) && encrypt[0] && encrypt[1] && encrypt[2] &&
+        encrypt[3])
+        map.skip(fill_encrypt_descriptor(map.position(), encrypt[0], encrypt[1], encrypt[2],
+                                         encrypt[3]));
+    closeLength(infoLength, map);
 
     u8 *streamsLength = map.position();
     map.half(0);
     constexpr u32 videoDescriptors = PS_DESC_VIDEO | PS_DESC_CLIP | PS_DESC_TIMING;
-    if (streamFlags & PACK_HAS_VIDEO)
-        for (u32 i = 0; i < videoNum; i++)
-            writeMapEntry(map, videoStreamType, firstVideoId + i,
-                          descriptorFlags & videoDescriptors);
-    if (streamFlags & PACK_HAS_AUDIO)
-        for (u32 i = 0; i < audioNum; i++)
-            writeMapEntry(map, audioStreamType, firstAudioId + i, descriptorFlags & PS_DESC_AUDIO);
-    if (streamFlags & PACK_HAS_PRIVATE)
-        writeMapEntry(map, privateStreamType, privateId, 0);
-    putHalf(streamsLength, static_cast<u32>(map.position() - streamsLength) - 2);
+    if (streamFlags_ & PACK_HAS_VIDEO)
+        for (u32 i = 0; i < videoNum_; i++)
+            writeMapEntry(map, videoStreamType_, firstVideoId + i,
+                          descriptorFlags_ & videoDescriptors);
+    if (streamFlags_ & PACK_HAS_AUDIO)
+        for (u32 i = 0; i < audioNum_; i++)
+            writeMapEntry(map, audioStreamType_, firstAudioId + i,
+                          descriptorFlags_ & PS_DESC_AUDIO);
+    if (streamFlags_ & PACK_HAS_PRIVATE)
+        writeMapEntry(map, privateStreamType_, privateId, 0);
+    closeLength(streamsLength, map);
 
-    putHalf(mapLength, static_cast<u32>(map.position() - mapLength) - 2 + 4); // with the CRC
+    constexpr u32 crcSize = 4;
+    putHalf(mapLength, map.length() + crcSize - 6);
     map.wordLittleEndian(PSMUX_mpeg2_crc(out, map.length()));
     return map.length();
 }
 
-/** Pack header, system header and stream map before the first unit of a frame. */
-bool PsMuxer::writeHeaders(PSMUX_PROC_PARAM &call)
+/** Pack header, system header and stream map before a frame; false when they do not fit. */
+bool PsMuxer::appendHeaders(PSMUX_PROC_PARAM &call)
 {
-    bool isKey = call.bKeyFrame && call.uiFrameType < PACK_FRAME_AUDIO;
-    bool isTypedVideo = call.uiFrameType >= 1 && call.uiFrameType <= 3;
-    if (!isKey && !isTypedVideo && !hasPackPerFrame)
+    const bool isVideo = call.uiFrameType < PACK_FRAME_AUDIO;
+    const bool isKey = isVideo && call.bKeyFrame;
+    if (!hasPackPerFrame_ && !isKey && !(isVideo && call.uiFrameType > 0))
         return true;
-    u32 left = call.uiOutSize - call.uiOutLen;
-    u32 needed = packHeaderSize + (isKey ? systemHeaderSize : 0);
-    if (left < needed)
+    if (call.uiOutSize < packHeaderSize + (isKey ? systemHeaderSize : 0))
         return false;
-    u8 *out = call.pOut + call.uiOutLen;
-    u32 length = writePackHeader(out, call);
-    if (isKey) {
-        length += writeSystemHeader(out + length);
-        u8 map[largestStreamMap];
-        u32 mapLength = writeStreamMap(map, call);
-        if (left - length < mapLength) {
-            call.uiOutLen += length;
-            return false;
-        }
-        memcpy(out + length, map, mapLength);
-        length += mapLength;
-    }
-    call.uiOutLen += length;
+    call.uiOutLen = writePackHeader(call.pOut, call);
+    if (!isKey)
+        return true;
+    call.uiOutLen += writeSystemHeader(call.pOut + call.uiOutLen);
+    u8 map[largestStreamMap];
+    const u32 mapLength = writeStreamMap(map, call);
+    if (call.uiOutSize - call.uiOutLen < mapLength)
+        return false;
+    memcpy(call.pOut + call.uiOutLen, map, mapLength);
+    call.uiOutLen += mapLength;
     return true;
-}
-
-/** Private data of some types has its header, with the number of packets, in each packet. */
-bool PsMuxer::repeatsPrivateHeader(const PSMUX_PROC_PARAM &call) const
-{
-    if (call.uiFrameType != PACK_FRAME_PRIVATE)
-        return false;
-    if (call.bUnitStart && call.uiDataLen < privateHeaderSize)
-        return false;
-    u32 type = privateHeader[0] | privateHeader[1] << 8;
-    return type == 0x0408 || type == 0x0101 || type == 0x0D00;
 }
 
 PesLayout PsMuxer::layOutPes(u32 left, bool hasPts) const
 {
-    u32 leastStuffing = isExtended ? 6 : 2;
-    u32 ptsLength = hasPts ? ptsSize : 0;
-    u32 whole = left + pesHeaderSize + 2 + ptsLength;
-    u32 stuffing =
-        whole % 4 == 0 || whole == maxPes ? leastStuffing : leastStuffing + 4 - whole % 4;
-    u32 payload = whole <= maxPes ? left : maxPes - pesHeaderSize - ptsLength - stuffing;
+    const u32 leastStuffing = isExtended_ ? 6 : 2;
+    const u32 ptsLength = hasPts ? ptsSize : 0;
+    const u32 whole = left + pesHeaderSize + 2 + ptsLength;
+    const u32 stuffing = leastStuffing + (-whole & 3);
+    const u32 payload = whole <= maxPes_ ? left : maxPes_ - pesHeaderSize - ptsLength - stuffing;
     return {ptsLength, stuffing, payload};
 }
 
@@ -275,101 +253,99 @@ void PsMuxer::writeStuffing(ByteWriter &pes, const PSMUX_PROC_PARAM &call, u32 s
 {
     u8 *bytes = pes.position();
     pes.fill(0xFF, stuffing);
-    if (isExtended) {
+    if (isExtended_) {
         bytes[1] = static_cast<u8>(0x40 | (call.uiFrameType & 3) << 4 |
                                    (call.bExtFlag ? 1 << 3 : 0) | (endsFrame ? 1 << 2 : 0));
         bytes[2] = static_cast<u8>(call.ucExtNibble | call.uiExtValue << 4);
     }
-    if (hasPrivateBytes)
+    if (hasPrivateBytes_)
         bytes[stuffing - 1] = flags;
 }
 
-/** One PES packet from `position` of the unit; answers its length. */
-u32 PsMuxer::writePes(u8 *out, const PSMUX_PROC_PARAM &call, u32 streamId, u32 position,
-                      PesLayout layout)
+/** Private data of some types has its header, with the number of packets, in each packet. */
+bool PsMuxer::repeatsPrivateHeader() const
 {
-    bool startsUnit = position == 0 && call.bUnitStart;
-    bool endsUnit = position + layout.payload == call.uiDataLen && call.bUnitEnd;
+    const u32 type = privateHeader_[0] | privateHeader_[1] << 8;
+    return type == 0x0408 || type == 0x0101 || type == 0x0D00;
+}
+
+/** A PES packet with the next part of the unit; false when it does not fit. */
+bool PsMuxer::appendPes(PSMUX_PROC_PARAM &call, u32 streamId)
+{
+    const u32 position = call.uiConsumed;
+    const bool hasOwnHeader = streamId == privateId && repeatsPrivateHeader();
+    PesLayout layout = layOutPes(call.uiDataLen - position, position == 0);
+    if (hasOwnHeader)
+        layout.payload &= ~3U;
+    const u32 largest = pesHeaderSize + layout.ptsLength + layout.stuffing + layout.payload +
+                        (hasOwnHeader ? privateHeaderSize : 0);
+    if (call.uiOutSize - call.uiOutLen < largest)
+        return false;
+
+    const bool startsUnit = position == 0 && call.bUnitStart;
+    const bool endsUnit = position + layout.payload == call.uiDataLen && call.bUnitEnd;
     u8 flags = startsUnit ? 0xFD : 0xFF;
     if (endsUnit)
         flags &= call.bLastUnit ? ~0x05 : ~0x01;
 
-    ByteWriter pes(out);
+    ByteWriter pes(call.pOut + call.uiOutLen);
     pes.word(0x00000100 | streamId);
     u8 *lengthField = pes.position();
     pes.half(0);
-    pes.bits(2, 2);
-    pes.bits(2, call.aucEncrypt[1]); // scrambling control
-    pes.bits(1, call.uiFrameType != 0);
-    pes.bits(1, startsUnit); // data alignment
-    pes.bits(2, 0);
+    const u32 scrambling = call.aucEncrypt[1] & 3;
+    const bool hasPriority = call.uiFrameType != 0;
+    pes.byte(0x80 | scrambling << 4 | hasPriority << 3 | startsUnit << 2); // aligned at the start
     pes.byte(layout.ptsLength ? 0x80 : 0);
     pes.byte(layout.ptsLength + layout.stuffing);
     if (layout.ptsLength) {
-        u64 pts = u64{call.uiPts} * 2;
-        pes.bits(4, 2);
-        pes.bits(3, static_cast<u32>(pts >> 30));
-        pes.bits(1, 1);
-        pes.bits(15, static_cast<u32>(pts >> 15));
-        pes.bits(1, 1);
-        pes.bits(15, static_cast<u32>(pts));
-        pes.bits(1, 1);
+        const u64 pts = u64{2} << 36 | clockField(call.uiPts);
+        pes.byte(static_cast<u32>(pts >> 32));
+        pes.word(static_cast<u32>(pts));
     }
     writeStuffing(pes, call, layout.stuffing, flags, endsUnit && call.bLastUnit);
 
-    const u8 *data = call.pData + position;
-    u32 length = layout.payload;
-    if (repeatsPrivateHeader(call)) {
-        if (position == 0 && call.bUnitStart) {
-            putHalf(privateHeader + 2, (length - 4) / 4);
-            privateHeader[7] = static_cast<u8>(call.uiDataLen / maxPes + 1);
-            privateHeader[8] = 0;
-            data += privateHeaderSize;
-            length -= privateHeaderSize;
-        } else {
-            putHalf(privateHeader + 2, (length + 8) / 4);
+    u32 skipped = 0;
+    if (hasOwnHeader) {
+        if (startsUnit) {
+            skipped = privateHeaderSize;
+            privateHeader_[7] = static_cast<u8>(call.uiDataLen / maxPes_ + 1);
+            privateHeader_[8] = 0;
         }
-        pes.copy(privateHeader, privateHeaderSize);
+        putHalf(privateHeader_ + 2, (layout.payload - skipped + 8) / 4);
+        pes.copy(privateHeader_, privateHeaderSize);
     }
-    pes.copy(data, length);
-    putHalf(lengthField, pes.length() - 6);
-    return pes.length();
+    pes.copy(call.pData + position + skipped, layout.payload - skipped);
+    closeLength(lengthField, pes);
+    call.uiOutLen += pes.length();
+    call.uiConsumed += layout.payload;
+    return true;
 }
 
 u32 PsMuxer::process(PSMUX_PROC_PARAM &call)
 {
     call.uiOutLen = 0;
     call.uiConsumed = 0;
-    bool isAudio = call.uiFrameType == PACK_FRAME_AUDIO;
-    bool isPrivate = call.uiFrameType == PACK_FRAME_PRIVATE;
+    const bool isAudio = call.uiFrameType == PACK_FRAME_AUDIO;
+    const bool isPrivate = call.uiFrameType == PACK_FRAME_PRIVATE;
     if (call.uiFrameType > PACK_FRAME_PRIVATE)
         return PACK_ERR_STREAM;
-    if (!isPrivate && call.uiStreamIdx >= (isAudio ? audioNum : videoNum))
+    if (!isPrivate && call.uiStreamIdx >= (isAudio ? audioNum_ : videoNum_))
         return PACK_ERR_STREAM;
     if (isPrivate && call.uiDataLen % 4 != 0)
         return PACK_ERR_UNSUPPORTED;
 
-    u32 streamId =
-        isPrivate ? privateId : (isAudio ? firstAudioId : firstVideoId) + call.uiStreamIdx;
     if (isPrivate && call.bUnitStart) {
-        memset(privateHeader, 0, sizeof(privateHeader));
-        memcpy(privateHeader, call.pData, std::min(call.uiDataLen, privateHeaderSize));
+        memset(privateHeader_, 0, sizeof(privateHeader_));
+        if (call.uiDataLen >= privateHeaderSize)
+            memcpy(privateHeader_, call.pData, privateHeaderSize);
     }
-    if (call.bFirstUnit && call.bUnitStart && !writeHeaders(call))
+    if (call.bFirstUnit && call.bUnitStart && !appendHeaders(call))
         return PACK_ERR_SPACE;
-
-    bool isCounted = repeatsPrivateHeader(call);
+    const u32 streamId =
+        isPrivate ? privateId : (isAudio ? firstAudioId : firstVideoId) + call.uiStreamIdx;
     while (call.uiConsumed < call.uiDataLen) {
-        PesLayout layout = layOutPes(call.uiDataLen - call.uiConsumed, call.uiConsumed == 0);
-        if (isCounted)
-            layout.payload &= ~3U;
-        u32 largest = pesHeaderSize + layout.ptsLength + layout.stuffing + layout.payload +
-                      (isCounted ? privateHeaderSize : 0);
-        if (call.uiOutSize - call.uiOutLen < largest)
+        if (!appendPes(call, streamId))
             return PACK_ERR_SPACE;
-        call.uiOutLen +=
-            writePes(call.pOut + call.uiOutLen, call, streamId, call.uiConsumed, layout);
-        call.uiConsumed += layout.payload;
         if (call.bOnePes)
             break;
     }
@@ -383,38 +359,24 @@ using dsp::PsMuxer;
 
 u32 PSMUX_GetMemSize(PSMUX_PARAM *param)
 {
-    if (!param)
-        return PACK_ERR_NULL;
-    param->mem_size = dsp::memSize;
-    return PACK_OK;
+    return dsp::tellMemSize(param, dsp::memSize);
 }
 
 u32 PSMUX_Create(PSMUX_PARAM *param, void **handle)
 {
-    if (!param || !handle || !param->mem)
-        return PACK_ERR_NULL;
-    if (param->stStream.uiVideoNum > PACK_STREAM_MAX ||
-        param->stStream.uiAudioNum > PACK_STREAM_MAX)
+    if (param && std::max(param->stStream.uiVideoNum, param->stStream.uiAudioNum) > PACK_STREAM_MAX)
         return PACK_NOTHING;
-    PsMuxer *muxer = new (param->mem) PsMuxer();
-    muxer->reset(param->stStream);
-    *handle = muxer;
-    return PACK_OK;
+    return dsp::startPacker<PsMuxer>(param, handle);
 }
 
 u32 PSMUX_ResetStreamInfo(void *handle, PSMUX_STREAM_INFO *stream)
 {
-    if (!handle || !stream)
-        return PACK_ERR_NULL;
-    static_cast<PsMuxer *>(handle)->reset(*stream);
-    return PACK_OK;
+    return dsp::callPacker(&PsMuxer::reset, handle, stream);
 }
 
 u32 PSMUX_Process(void *handle, PSMUX_PROC_PARAM *call)
 {
-    if (!handle || !call || !call->pOut || (!call->pData && call->uiDataLen))
-        return PACK_ERR_NULL;
-    return static_cast<PsMuxer *>(handle)->process(*call);
+    return dsp::callPacker(&PsMuxer::process, handle, call);
 }
 
 u32 PSMUX_is_vaild_stream_id(u32 id, void *)

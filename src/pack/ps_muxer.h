@@ -5,7 +5,7 @@
 
 #include "dsp/types.h"
 #include "pack/descriptor.h"
-#include "pack/rtp_packer.h"
+#include "pack/packer.h"
 
 /** The private descriptors that a stream map carries. */
 enum PsDescriptorFlags : u32 {

@@ -4,48 +4,9 @@
 #pragma once
 
 #include "dsp/types.h"
+#include "pack/byte_writer.h"
 #include "pack/descriptor.h"
-
-/** Stream types, numbered as in a program stream map. */
-enum PackStreamType : u32 {
-    PACK_STREAM_MPEG2 = 0x02,
-    PACK_STREAM_MPEG1_AUDIO = 0x03,
-    PACK_STREAM_MPEG2_AUDIO = 0x04,
-    PACK_STREAM_AAC = 0x0F,
-    PACK_STREAM_MPEG4 = 0x10,
-    PACK_STREAM_H264 = 0x1B,
-    PACK_STREAM_H265 = 0x24,
-    PACK_STREAM_H264_PRIVATE = 0x80,
-    PACK_STREAM_G711A = 0x90,
-    PACK_STREAM_G711U = 0x91,
-    PACK_STREAM_G722 = 0x92,
-    PACK_STREAM_G726 = 0x96,
-    PACK_STREAM_MJPEG = 0xB1,
-    PACK_STREAM_PRIVATE = 0xBD,
-};
-
-/** Frame types of the packers' call records; 0 to 3 are video. */
-enum PackFrameType : u32 {
-    PACK_FRAME_OTHER = 1,
-    PACK_FRAME_KEY = 3,
-    PACK_FRAME_AUDIO = 4,
-    PACK_FRAME_PRIVATE = 5,
-};
-
-/** What a stream description contains. */
-enum PackStreamFlags : u32 { PACK_HAS_VIDEO = 1, PACK_HAS_AUDIO = 2, PACK_HAS_PRIVATE = 4 };
-
-/** Results of the RTP packer and the program-stream muxer. */
-enum PackStatus : u32 {
-    PACK_OK = 1,
-    PACK_NOTHING = 0,
-    PACK_ERR_NULL = 0x80000000,
-    PACK_ERR_SPACE = 0x80000001,
-    PACK_ERR_STREAM = 0x80000003,
-    PACK_ERR_UNSUPPORTED = 0x80000004, // of the muxer: private data of a broken length
-};
-
-constexpr u32 PACK_STREAM_MAX = 16;
+#include "pack/packer.h"
 
 struct RTPPACK_STREAM_INFO {
     u32 uiStreamFlags;
@@ -124,9 +85,26 @@ namespace dsp {
 constexpr u32 rtpPrefixSize = 4;
 constexpr u32 rtpHeaderSize = 12;
 constexpr u32 rtpEncryptExtensionSize = 12;
+constexpr u8 rtpMarkerBit = 0x80;
 
 /** The prefix of a packet of `length` bytes, as the pools (or an RTSP connection) carry it. */
-void writeRtpPrefix(u8 *out, u32 length, bool isInterleaved);
+inline void writeRtpPrefix(u8 *out, u32 length, bool isInterleaved)
+{
+    const u16 total = static_cast<u16>(length + rtpPrefixSize);
+    ByteWriter writer(out);
+    writer.half(isInterleaved ? '$' << 8 : 0x0300);
+    writer.half(isInterleaved ? total : __builtin_bswap16(total));
+}
+
+struct RtpHeader {
+    u32 payloadType; // with the marker bit
+    u32 sequence;
+    u32 timeStamp;
+    u32 ssrc;
+    bool hasExtension;
+};
+
+void writeRtpHeader(u8 *out, const RtpHeader &header);
 
 /** The header extension that announces an encrypted payload; the five bytes as in aucEncrypt. */
 void writeRtpEncryptExtension(u8 *out, const u8 encrypt[5]);

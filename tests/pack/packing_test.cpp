@@ -102,6 +102,19 @@ u32 wordAt(const Bytes &bytes, size_t at)
     return bytes[at] << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
 }
 
+/** The packets of an RTP stream in the pools' form, without prefix and padding. */
+std::vector<Bytes> splitRtp(const Bytes &stream)
+{
+    std::vector<Bytes> packets;
+    for (size_t at = 0; at < stream.size();) {
+        size_t end = at + (stream[at + 2] | stream[at + 3] << 8);
+        size_t padding = stream[at + 4] & 0x20 ? stream[end - 1] : 0;
+        packets.emplace_back(stream.begin() + at + 4, stream.begin() + end - padding);
+        at = end;
+    }
+    return packets;
+}
+
 TEST(Packing, UnitsOfEveryBoundarySizeComeBackFromRtpAndProgramStream)
 {
     Packer rtp(MUX_RTP);
@@ -172,9 +185,9 @@ TEST(Packing, KeyFrameBeginsWithInformationPackets)
                              0, 0, 2,    0,    0x7D, 0x03, 0, 0x3E, 0x83, 0xFF}));
     // The slice goes in three fragments; only the last one ends the frame.
     std::vector<std::pair<u8, u8>> fragments;
-    for (size_t at = 0; at < packed.size(); at += packed[at + 2] | packed[at + 3] << 8)
-        if ((packed[at + 16] & 0x1F) == 28)
-            fragments.emplace_back(packed[at + 17], packed[at + 5] >> 7);
+    for (const Bytes &packet : splitRtp(packed))
+        if ((packet[12] & 0x1F) == 28)
+            fragments.emplace_back(packet[13], packet[1] >> 7);
     EXPECT_EQ(fragments, (std::vector<std::pair<u8, u8>>{{0x85, 0}, {0x05, 0}, {0x45, 1}}));
 }
 
@@ -201,6 +214,81 @@ TEST(Packing, KeyFrameOfProgramStreamBeginsWithItsMap)
     EXPECT_EQ(first[8], 5 + 2);
     EXPECT_EQ(first[15], 0xFC);
     EXPECT_EQ((Bytes(first.begin() + 16, first.begin() + 24)), (Bytes{0, 0, 0, 1, 9, 0x10, 0, 0}));
+}
+
+TEST(Packing, OnlyH264HasDelimiters)
+{
+    Bytes slice = makeUnit({0x41}, 100);
+    for (u32 codec : {VIDEO_ENC_TYPE_H264, VIDEO_ENC_TYPE_H265, VIDEO_ENC_TYPE_MJPEG}) {
+        Packer ps(MUX_PS, 1);
+        Bytes packed = ps.pack(ps.frame(slice, 1000, codec));
+        const u8 delimiter[] = {0, 0, 0, 1, 9, 0x30, 0, 0};
+        bool isFound = std::search(packed.begin(), packed.end(), std::begin(delimiter),
+                                   std::end(delimiter)) != packed.end();
+        EXPECT_EQ(isFound, codec == VIDEO_ENC_TYPE_H264);
+    }
+}
+
+TEST(Packing, EncryptedUnitsTravelBehindTheirHiddenHeaders)
+{
+    Packer rtp(MUX_RTP);
+    Bytes slice = makeUnit({0xAA}, 5000); // the data shows no unit type
+    MUX_IN_DATA_BUFF in = rtp.keyFrame({}, sps, pps, slice, 1000);
+    in.bEncrypt = 1;
+    Bytes received;
+    for (const Bytes &packet : splitRtp(rtp.pack(in))) {
+        if ((packet[1] & 0x7F) == 112)
+            continue;
+        EXPECT_EQ(packet[0] & 0x10, 0x10);
+        EXPECT_EQ((Bytes(packet.begin() + 12, packet.begin() + 24)),
+                  (Bytes{0x40, 0, 0, 2, 0x80, 6, 0, 1, 0x11, 0x21, 2, 1}));
+        bool isFragment = (packet[24] & 0x1F) == 28;
+        if (isFragment && packet[25] & 0x80)
+            received.push_back((packet[24] & 0xE0) | (packet[25] & 0x1F));
+        received.insert(received.end(), packet.begin() + (isFragment ? 26 : 24), packet.end());
+    }
+    auto hidden = [](u8 header, const Bytes &unit) {
+        return join({{header}, Bytes(unit.begin() + 4, unit.end())});
+    };
+    EXPECT_TRUE(received == join({hidden(0x67, sps), hidden(0x68, pps), hidden(0x65, slice)}));
+}
+
+// A receiver takes a private packet for one record, whose length must fill the packet.
+TEST(Packing, PrivateBlocksComeBackFromRtpAndProgramStream)
+{
+    for (u32 length : {60, 1376, 1380, 7740}) {
+        Bytes block = makeUnit({}, length);
+        u32 words = length / 4 - 1;
+        block[0] = 0;
+        block[1] = 7;
+        block[2] = static_cast<u8>(words >> 8);
+        block[3] = static_cast<u8>(words);
+        auto pack = [&](Packer packer) {
+            MUX_IN_DATA_BUFF in = packer.frame(block, 1000);
+            in.bVideo = 0;
+            in.uiFrameType = MUX_FRAME_PRIVATE;
+            return packer.pack(in);
+        };
+
+        Bytes received(block.begin(), block.begin() + 12);
+        for (const Bytes &packet : splitRtp(pack(Packer(MUX_RTP)))) {
+            EXPECT_EQ(packet[0], 0x90);
+            EXPECT_EQ(16U + 4 * (packet[14] << 8 | packet[15]), packet.size());
+            EXPECT_TRUE(std::equal(packet.begin() + 16, packet.begin() + 24, block.begin() + 4));
+            received.insert(received.end(), packet.begin() + 24, packet.end());
+        }
+        EXPECT_TRUE(received == block);
+
+        Bytes stream = pack(Packer(MUX_PS));
+        received.clear();
+        for (size_t at = 20, end; at < stream.size(); at = end) {
+            EXPECT_EQ(wordAt(stream, at), 0x000001BDU);
+            end = at + 6 + (stream[at + 4] << 8 | stream[at + 5]);
+            received.insert(received.end(), stream.begin() + at + 9 + stream[at + 8],
+                            stream.begin() + end);
+        }
+        EXPECT_TRUE(received == block);
+    }
 }
 
 TEST(Packing, AudioPacketsCarryCodecAndEncryption)
@@ -246,10 +334,12 @@ TEST(Packing, ClocksCountersAndRestarts)
     EXPECT_EQ(rtp.last.uiTimeStamp - start, 3600U);
     EXPECT_EQ(rtp.last.uiVideoCnt, 2U);
 
-    // A frame that fails leaves the clock of the next ones right.
-    MUX_IN_DATA_BUFF tooSmall = rtp.frame(unit, 1080);
-    tooSmall.uiOutBufSize = 600;
-    EXPECT_EQ(MuxControl(MUX_Process, &tooSmall, nullptr), MUX_ERR_NO_MEM);
+    // A frame that fails leaves the clock of the next ones right, and what lies behind its buffer.
+    Bytes large = makeUnit({0x41}, 20000), small(5 * 1404);
+    MUX_IN_DATA_BUFF tooLarge = rtp.frame(large, 1080);
+    tooLarge.pOutBuf = small.data();
+    tooLarge.uiOutBufSize = static_cast<u32>(small.size());
+    EXPECT_EQ(MuxControl(MUX_Process, &tooLarge, nullptr), MUX_ERR_NO_MEM);
     rtp.pack(rtp.frame(unit, 1120));
     EXPECT_EQ(rtp.last.uiTimeStamp - start, 3 * 3600U);
 

@@ -1,0 +1,179 @@
+// RTP payloads of H.264 (RFC 6184), H.265 (RFC 7798), JPEG (RFC 2435), MPEG video and audio
+// (RFC 2250) and AAC (RFC 3640).
+#include "pack/rtp_payload.h"
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+
+namespace dsp {
+namespace {
+
+u32 startCodeSize(const u8 *unit, u32 length)
+{
+    bool isShort = length >= 3 && unit[0] == 0 && unit[1] == 0 && unit[2] == 1;
+    return std::min<u32>(length, isShort ? 3 : 4);
+}
+
+/** NAL units that fit go whole, others in fragments behind their own header as a fragment's. */
+template <bool isH265>
+void writeNalHeader(RtpPayload &payload)
+{
+    constexpr u32 headerSize = isH265 ? 2 : 1;
+    constexpr u8 startBit = 0x80;
+    constexpr u8 endBit = 0x40;
+    const RTPPACK_PROC_PARAM &call = payload.call;
+    RtpUnit &unit = payload.unit;
+    u8 fragmentBits = 0;
+    if (payload.isUnitStart) {
+        unit.position = startCodeSize(call.pData, call.uiDataLen);
+        const u32 length = call.uiDataLen - unit.position;
+        // The header byte of an encrypted H.264 unit comes beside the data, not in it.
+        const bool isHeaderApart = payload.isEncrypted && !isH265;
+        if ((call.bUnitEnd || length < headerSize) && length + isHeaderApart <= payload.left()) {
+            if (isHeaderApart)
+                payload.out.byte(call.ucNalHdr);
+            return;
+        }
+        const u8 *header = isHeaderApart ? &call.ucNalHdr : call.pData + unit.position;
+        unit.fragmentHeader[0] = isH265 ? (header[0] & 0x81) | 49 << 1 : (header[0] & 0xE0) | 28;
+        if (isH265)
+            unit.fragmentHeader[1] = header[1];
+        unit.nalType = isH265 ? header[0] >> 1 & 0x3F : header[0] & 0x1F;
+        unit.position += isHeaderApart ? 0 : headerSize;
+        fragmentBits = startBit;
+    } else if (call.uiDataLen - unit.position >= payload.left() - headerSize) {
+        payload.isMiddleFragment = true;
+    } else if (call.bUnitEnd) {
+        fragmentBits = endBit;
+    }
+    payload.out.byte(unit.fragmentHeader[0]);
+    if (isH265)
+        payload.out.byte(unit.fragmentHeader[1]);
+    payload.out.byte(fragmentBits | unit.nalType);
+}
+
+void writeJpegHeader(RtpPayload &payload)
+{
+    const RTPPACK_PROC_PARAM &call = payload.call;
+    const u8 *header = call.aucJpegHdr;
+    payload.out.byte(header[0]);
+    payload.out.bits(24, payload.unit.jpegOffset);
+    payload.out.copy(header + 4, 4);
+    if (payload.isUnitStart && call.bJpegStrip && header[5] >= jpegQualityOfTables) {
+        i32 scan = findScanData(call.pData, call.uiDataLen);
+        if (scan >= 0 && static_cast<u32>(scan) + 4 <= payload.left()) {
+            payload.out.half(0);
+            payload.out.half(static_cast<u32>(scan));
+            payload.out.copy(call.pData, static_cast<u32>(scan));
+            payload.unit.position = static_cast<u32>(scan);
+        }
+    }
+    payload.unit.jpegOffset += payload.dataLength();
+}
+
+void writeMpeg2Header(RtpPayload &payload)
+{
+    const RTPPACK_PROC_PARAM &call = payload.call;
+    bool isKey = call.uiFrameType == PACK_FRAME_KEY;
+    payload.out.bits(6, 0);
+    payload.out.bits(10, call.uiTemporalRef);
+    payload.out.bits(2, 0);
+    payload.out.bits(1, call.bKeyFrame && call.bUnitStart);
+    payload.out.bits(1, call.bUnitStart != 0);
+    payload.out.bits(1, call.bUnitEnd != 0);
+    payload.out.bits(3, isKey ? 1 : 2);
+    payload.out.byte(isKey ? 0 : 0x0F);
+}
+
+void writeMpeg4Header(RtpPayload &payload)
+{
+    if (payload.isUnitStart && payload.isEncrypted) {
+        payload.out.byte(payload.call.ucNalHdr);
+        payload.out.byte(payload.call.ucExtra);
+    }
+}
+
+void writeAacHeader(RtpPayload &payload)
+{
+    if (payload.isUnitStart) {
+        payload.out.half(16); // bits of access-unit headers
+        payload.out.half((payload.call.uiDataLen - payload.unit.position) << 3);
+    }
+}
+
+void writeMpegAudioHeader(RtpPayload &payload)
+{
+    payload.out.half(0);
+    payload.out.half(payload.unit.position);
+}
+
+/** Audio types 0x9A and 0x9B; the first frame after one of the higher kinds has the marker. */
+void writeNibbleAudioHeader(RtpPayload &payload)
+{
+    bool isTypeA = payload.streamType == 0x9A;
+    u32 kind = payload.call.pData[0] >> 3 & 0x0F;
+    if (kind < (isTypeA ? 8 : 9) && payload.unit.isMarkerDue) {
+        payload.needsMarker = true;
+        payload.unit.isMarkerDue = false;
+    } else if (kind >= 9 && kind <= (isTypeA ? 11 : 9)) {
+        payload.unit.isMarkerDue = true;
+    }
+    payload.out.byte(payload.call.uiAudioNibble << 4);
+}
+
+struct Format {
+    u32 streamType;
+    WriteRtpPayloadHeader writeHeader;
+};
+
+WriteRtpPayloadHeader findFormat(std::span<const Format> formats, u32 streamType)
+{
+    for (const Format &format : formats)
+        if (format.streamType == streamType)
+            return format.writeHeader;
+    return [](RtpPayload &) {};
+}
+
+} // namespace
+
+WriteRtpPayloadHeader rtpVideoFormat(u32 streamType)
+{
+    static constexpr Format formats[] = {
+        {PACK_STREAM_H264, writeNalHeader<false>},
+        {PACK_STREAM_H264_PRIVATE, writeNalHeader<false>},
+        {PACK_STREAM_H265, writeNalHeader<true>},
+        {PACK_STREAM_MJPEG, writeJpegHeader},
+        {PACK_STREAM_MPEG2, writeMpeg2Header},
+        {PACK_STREAM_MPEG4, writeMpeg4Header},
+    };
+    return findFormat(formats, streamType);
+}
+
+WriteRtpPayloadHeader rtpAudioFormat(u32 streamType)
+{
+    static constexpr Format formats[] = {
+        {PACK_STREAM_AAC, writeAacHeader},
+        {PACK_STREAM_MPEG1_AUDIO, writeMpegAudioHeader},
+        {PACK_STREAM_MPEG2_AUDIO, writeMpegAudioHeader},
+        {0x9A, writeNibbleAudioHeader},
+        {0x9B, writeNibbleAudioHeader},
+    };
+    return findFormat(formats, streamType);
+}
+
+i32 findScanData(const u8 *picture, u32 length)
+{
+    constexpr u8 skipped[] = {0xC0, 0xC4, 0xDB, 0xDD, 0xE0, 0xEF, 0xFE};
+    for (u32 at = 0; at + 4 <= length;) {
+        u32 segmentEnd = at + 2 + (picture[at + 2] << 8 | picture[at + 3]);
+        if (picture[at] == 0xFF && picture[at + 1] == 0xDA)
+            return segmentEnd <= length ? static_cast<i32>(segmentEnd) : -1;
+        bool isSegment = picture[at] == 0xFF && std::find(std::begin(skipped), std::end(skipped),
+                                                          picture[at + 1]) != std::end(skipped);
+        at = isSegment ? segmentEnd : at + 1;
+    }
+    return -1;
+}
+
+} // namespace dsp
