@@ -100,6 +100,8 @@ private:
 
 bool writeFrame(FrameWriter &writer, u32 codec, Bytes coded)
 {
+    if (coded.empty())
+        return false;
     if (codec == SOC_CODEC_JPEG)
         return writer.add({}, coded);
 

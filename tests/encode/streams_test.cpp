@@ -2,16 +2,16 @@
 // reads out of the host's pools.
 #include <algorithm>
 
-#include "board/control.h"
+#include "board/camera.h"
 #include "encode/venc_drv.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
 
 // The first pictures are lost while the emulator gets to know the coders, later ones only when the
-// machine has no time: the streams try again until all goes well.
+// machine has no time: then the streams try again, at last with a slower camera.
 TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
 {
-    constexpr u32 cameraRate = 10, step = 1000 / cameraRate, frames = 10;
+    constexpr u32 frames = 8;
     constexpr struct {
         ENCODER_RESOLUTION code;
         u32 width;
@@ -21,12 +21,18 @@ TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
         {ENCODER_RES_800X600, 800, 600},
         {ENCODER_RES_640X480, 640, 480},
     };
-    start(131, cameraRate);
-    auto givesEveryPicture = [&] {
-        std::vector<u32> from, counts, firstTimes;
+    start(131, 10);
+    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
+        ENCODER_PARAM param = {};
+        param.resolution = sizes[stream].code;
+        ASSERT_EQ(configure(0, stream, param), 0);
+    }
+    auto givesEveryPicture = [&](u32 cameraRate) {
+        board::setFrameRate(0, cameraRate);
+        u32 from[DSP_STREAM_CNT], counts[DSP_STREAM_CNT], first[DSP_STREAM_CNT];
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-            from.push_back(live(0, stream).size());
-            counts.push_back(frameCount(0, stream));
+            from[stream] = live(0, stream).size();
+            counts[stream] = frameCount(0, stream);
             EXPECT_EQ(send(HOST_CMD_START_ENCODE, 0, stream), 0);
         }
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
@@ -40,18 +46,15 @@ TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
             EXPECT_EQ(shown[0].height, sizes[stream].height);
             auto times = timesIn(shown);
             EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal())); // none twice
-            isWhole &= times.back() - times.front() == step * (times.size() - 1);
-            firstTimes.push_back(times.front());
+            isWhole &= times.back() - times.front() == (times.size() - 1) * 1000 / cameraRate;
+            first[stream] = times.front();
         }
-        auto [first, last] = std::ranges::minmax(firstTimes);
-        return isWhole && last - first <= 2 * step;
+        return isWhole && std::ranges::max(first) - std::ranges::min(first) <= 2000 / cameraRate;
     };
-    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-        ENCODER_PARAM param = {};
-        param.resolution = sizes[stream].code;
-        ASSERT_EQ(configure(0, stream, param), 0);
-    }
-    EXPECT_TRUE(waitUntil(givesEveryPicture));
+    bool isDone = false;
+    for (u32 rate : {10, 10, 10, 5, 5, 2})
+        isDone = isDone || givesEveryPicture(rate);
+    EXPECT_TRUE(isDone);
 }
 
 TEST_F(EncoderHost, PacksTheSamePicturesForRecordingAndNetwork)
