@@ -6,7 +6,7 @@
 #include <random>
 
 #include "pack/mux.h"
-#include "pack/rtp_packer.h"
+#include "pack/ps_muxer.h"
 #include "tests/support/stream_reader.h"
 
 namespace {
@@ -198,18 +198,27 @@ TEST(Packing, KeyFrameOfProgramStreamBeginsWithItsMap)
     EXPECT_EQ(wordAt(packed, 0), 0x000001BAU);
     EXPECT_EQ(packed[13], 0xFE);
     EXPECT_EQ(wordAt(packed, 20), 0x000001BBU);
-    Bytes map(packed.begin() + 44, packed.end());
-    EXPECT_EQ(wordAt(map, 0), 0x000001BCU);
-    u32 length = map[4] << 8 | map[5];
-    EXPECT_EQ(map[6], 0xE0);
-    EXPECT_EQ(map[8] << 8 | map[9], 36); // basic and device descriptor
-    EXPECT_EQ((Bytes(map.begin() + 46, map.begin() + 54)),
-              (Bytes{0, 4 + 40 + 4 + 4, 0x1B, 0xE0, 0, 40, 0x42, 14}));
-    // The timing descriptor of 25 frames a second and 1280 x 720.
-    EXPECT_EQ((Bytes(map.begin() + 80, map.begin() + 92)),
-              (Bytes{0x2A, 10, 0x7F, 0xFF, 0, 0, 7, 8, 0x1F, 0xFE, 0xA0, 0x5A}));
+    Bytes map(packed.begin() + 44, packed.begin() + 44 + 104);
+    // Written least significant byte first.
+    const u8 digits[] = "123456789";
+    EXPECT_EQ(PSMUX_mpeg2_crc(digits, 9), 0x0376E6E7U);
+    EXPECT_EQ(wordAt(map, 100), __builtin_bswap32(PSMUX_mpeg2_crc(map.data(), 100)));
+    map.resize(100);
+    std::fill_n(map.begin() + 16, 5, u8{0}); // the date
+    // clang-format off
+    EXPECT_EQ(map, (Bytes{0, 0, 1, 0xBC, 0, 98, 0xE0, 0xFF, 0, 36,
+        0x40, 14, 'Q', 'J', 1, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 0xFF,
+        0x41, 18, 'Q', 'J', 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15,
+        0, 52,
+        0x1B, 0xE0, 0, 40,
+        0x42, 14, 0, 123, 0x0E, 0x8D, 5, 0, 2, 0xD0, 0x11, 0, 0x3F, 0, 0x1C, 0x21,
+        0x44, 10, 0, 0, 0x80, 0, 5, 0, 2, 0xD0, 0xFF, 0xFF,
+        0x2A, 10, 0x7F, 0xFF, 0, 0, 7, 8, 0x1F, 0xFE, 160, 90,
+        0x91, 0xC0, 0, 0,
+        0xBD, 0xBD, 0, 0}));
+    // clang-format on
     // The access unit delimiter is the first packet behind the map.
-    Bytes first(map.begin() + 6 + length, map.begin() + 6 + length + 32);
+    Bytes first(packed.begin() + 44 + 104, packed.begin() + 44 + 104 + 32);
     EXPECT_EQ(wordAt(first, 0), 0x000001E0U);
     EXPECT_EQ(first[8], 5 + 2);
     EXPECT_EQ(first[15], 0xFC);
