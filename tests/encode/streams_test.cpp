@@ -29,6 +29,8 @@ TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
     }
     auto givesEveryPicture = [&](u32 cameraRate) {
         board::setFrameRate(0, cameraRate);
+        EXPECT_TRUE(
+            board::waitForFrame(0, board::frameNumber(0), 20'000)); // the first at this rate
         u32 from[DSP_STREAM_CNT], counts[DSP_STREAM_CNT], first[DSP_STREAM_CNT];
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
             from[stream] = live(0, stream).size();
