@@ -16,17 +16,11 @@ struct Bindings {
 // Threads outlive main: the table is never destroyed.
 Bindings &bindings = *new Bindings;
 
-std::optional<PathPlace> findOutput(u32 id)
-{
-    auto place = findPath(id);
-    return place && place->kind == PathKind::Output ? place : std::nullopt;
-}
-
 } // namespace
 
-i32 bindOutput(u32 output, u32 input)
+i32 bindOutput(Unit unit, u32 output, u32 input)
 {
-    auto source = findOutput(output);
+    auto source = findOutput(unit, output);
     auto destination = findPath(input);
     if (!source || !destination || destination->kind != PathKind::Input)
         return -1;
@@ -35,9 +29,9 @@ i32 bindOutput(u32 output, u32 input)
     return 0;
 }
 
-i32 unbindOutput(u32 output)
+i32 unbindOutput(Unit unit, u32 output)
 {
-    auto source = findOutput(output);
+    auto source = findOutput(unit, output);
     if (!source)
         return -1;
     std::lock_guard guard(bindings.lock);
@@ -53,14 +47,11 @@ std::optional<PathPlace> sourceOf(u32 input)
     return found == bindings.sources.end() ? std::nullopt : std::optional(found->second);
 }
 
-bool isBound(u32 output)
+bool isBound(u32 path)
 {
-    auto source = findOutput(output);
-    if (!source)
-        return false;
     std::lock_guard guard(bindings.lock);
-    return std::ranges::any_of(
-        bindings.sources, [&](const auto &binding) { return binding.second.path == source->path; });
+    return std::ranges::any_of(bindings.sources,
+                               [=](const auto &binding) { return binding.second.path == path; });
 }
 
 } // namespace board

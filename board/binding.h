@@ -12,16 +12,19 @@
 
 namespace board {
 
-/** An input has one source: a later binding takes the place of an earlier one. 0 or -1. */
-i32 bindOutput(u32 output, u32 input);
+/**
+ * Binds an output of this unit, named by its id or path. An input has one source: a later binding
+ * takes the place of an earlier one. 0 or -1.
+ */
+i32 bindOutput(Unit unit, u32 output, u32 input);
 
 /** Ends all bindings of an output. 0 or -1. */
-i32 unbindOutput(u32 output);
+i32 unbindOutput(Unit unit, u32 output);
 
 /** The output that feeds an input. */
 std::optional<PathPlace> sourceOf(u32 input);
 
-/** Whether any input takes its pictures from this output. */
-bool isBound(u32 output);
+/** Whether any input takes its pictures from this path. */
+bool isBound(u32 path);
 
 } // namespace board

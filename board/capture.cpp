@@ -79,8 +79,8 @@ i32 withOpenPath(u32 path, Action action)
 /** Starts or stops the camera of an open capture path. */
 i32 run(u32 path, bool running)
 {
-    auto place = board::findPath(Unit::Capture, path);
-    if (!place || place->kind != PathKind::Output)
+    auto place = board::findOutput(Unit::Capture, path);
+    if (!place)
         return -1;
     if (i32 result = withOpenPath(path, [](Path &) { return 0; }))
         return result;
@@ -122,8 +122,8 @@ i32 hd_videocap_close(u32 path)
 {
     if (auto refused = board::noteCall("hd_videocap_close", path))
         return *refused;
-    auto place = board::findPath(Unit::Capture, path);
-    if (!place || place->kind != PathKind::Output)
+    auto place = board::findOutput(Unit::Capture, path);
+    if (!place)
         return -1;
     board::runCamera(place->device, false);
     std::lock_guard guard(unit.lock);
@@ -187,8 +187,8 @@ i32 hd_videocap_pull_out_buf(u32 path, SOC_VIDEO_FRAME *frame, i32 milliseconds)
 {
     if (auto refused = board::countCall("hd_videocap_pull_out_buf"))
         return *refused;
-    auto place = board::findPath(Unit::Capture, path);
-    if (!place || place->kind != PathKind::Output)
+    auto place = board::findOutput(Unit::Capture, path);
+    if (!place)
         return -1;
     u32 camera = place->device;
     auto takeNext = [&](Path &opened) {
@@ -232,14 +232,14 @@ i32 hd_videocap_bind(u32 output, u32 input)
 {
     if (auto refused = board::noteCall("hd_videocap_bind", std::to_array({output, input})))
         return *refused;
-    return board::bindOutput(output, input);
+    return board::bindOutput(Unit::Capture, output, input);
 }
 
 i32 hd_videocap_unbind(u32 output)
 {
     if (auto refused = board::noteCall("hd_videocap_unbind", output))
         return *refused;
-    return board::unbindOutput(output);
+    return board::unbindOutput(Unit::Capture, output);
 }
 
 i32 vendor_videocap_set(u32 path, u32 item, const u32 *value)

@@ -92,4 +92,10 @@ std::optional<PathPlace> findPath(Unit unit, u32 idOrPath)
     return place && place->unit == unit ? place : std::nullopt;
 }
 
+std::optional<PathPlace> findOutput(Unit unit, u32 idOrPath)
+{
+    auto place = findPath(unit, idOrPath);
+    return place && place->kind == PathKind::Output ? place : std::nullopt;
+}
+
 } // namespace board

@@ -40,4 +40,7 @@ std::optional<PathPlace> findPath(u32 idOrPath);
 /** The same, only for ids and paths of this unit. */
 std::optional<PathPlace> findPath(Unit unit, u32 idOrPath);
 
+/** The same, only for an output. */
+std::optional<PathPlace> findOutput(Unit unit, u32 idOrPath);
+
 } // namespace board

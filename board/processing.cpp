@@ -79,15 +79,9 @@ std::optional<RecordPlace> findRecord(u32 path, u32 number)
              isShared ? ProcessingDevice::WHOLE_DEVICE : place->output, parameter->size}};
 }
 
-std::optional<PathPlace> findOutput(u32 path)
-{
-    auto place = findPath(Unit::Processing, path);
-    return place && place->kind == PathKind::Output ? place : std::nullopt;
-}
-
 i32 run(u32 path, bool isRunning)
 {
-    auto place = findOutput(path);
+    auto place = findOutput(Unit::Processing, path);
     if (!place)
         return refused;
     i32 result = processingDevice(place->device).run(place->output, isRunning);
@@ -148,21 +142,21 @@ i32 hd_videoproc_bind(u32 from, u32 to)
 {
     if (auto ordered = noteCall("hd_videoproc_bind", std::to_array({from, to})))
         return *ordered;
-    return findOutput(from) ? bindOutput(from, to) : refused;
+    return bindOutput(Unit::Processing, from, to);
 }
 
 i32 hd_videoproc_unbind(u32 from)
 {
     if (auto ordered = noteCall("hd_videoproc_unbind", from))
         return *ordered;
-    return findOutput(from) ? unbindOutput(from) : refused;
+    return unbindOutput(Unit::Processing, from);
 }
 
 i32 hd_videoproc_pull_out_buf(u32 path, SOC_VIDEO_FRAME *frame, i32 milliseconds)
 {
     if (auto ordered = countCall("hd_videoproc_pull_out_buf"))
         return *ordered;
-    auto place = findOutput(path);
+    auto place = findOutput(Unit::Processing, path);
     return place ? processingDevice(place->device).pull(place->output, *frame, milliseconds)
                  : refused;
 }
@@ -171,7 +165,7 @@ i32 hd_videoproc_release_out_buf(u32 path, const SOC_VIDEO_FRAME *frame)
 {
     if (auto ordered = countCall("hd_videoproc_release_out_buf"))
         return *ordered;
-    auto place = findOutput(path);
+    auto place = findOutput(Unit::Processing, path);
     if (!place)
         return refused;
     processingDevice(place->device).release(place->output, *frame);
@@ -193,7 +187,7 @@ i32 vendor_videoproc_set(u32 path, u32 item, const u32 *value)
 {
     if (auto ordered = noteCall("vendor_videoproc_set", std::to_array({path, item, *value})))
         return *ordered;
-    auto place = findOutput(path);
+    auto place = findOutput(Unit::Processing, path);
     if (!place || item != SOC_PROCESSING_ALIGNMENT)
         return refused;
     processingDevice(place->device).setAlignment(place->output, *value);
@@ -202,6 +196,6 @@ i32 vendor_videoproc_set(u32 path, u32 item, const u32 *value)
 
 bool board::makePictureAhead(u32 path)
 {
-    auto place = findOutput(path);
+    auto place = findOutput(Unit::Processing, path);
     return place && processingDevice(place->device).makeAhead(place->output);
 }

@@ -146,7 +146,7 @@ ProcessingDevice::InputPicture ProcessingDevice::newestInput(const PathPlace &so
                                                              const Filter &isDue)
 {
     std::lock_guard guard(newestLock_);
-    bool isFresh = newestSource_ == source.path && hd_gettime_us() - newestSince_ <= freshUs;
+    bool isFresh = newestSource_ == source.path && nowUs() - newestSince_ <= freshUs;
     if (isFresh && isDue(newest_.number))
         return newest_;
 
@@ -163,7 +163,7 @@ ProcessingDevice::InputPicture ProcessingDevice::newestInput(const PathPlace &so
     }
     newest_ = {number, share(frame)};
     newestSource_ = source.path;
-    newestSince_ = hd_gettime_us(); // painting takes its time on a busy machine
+    newestSince_ = nowUs(); // painting takes its time on a busy machine
     return isDue(number) ? newest_ : InputPicture();
 }
 

@@ -19,6 +19,7 @@
 #include "board/jpeg_header.h"
 #include "board/paths.h"
 #include "board/picture.h"
+#include "platform/align.h"
 
 namespace board {
 namespace {
@@ -127,8 +128,8 @@ auto &paths = *new std::array<DecoderPath, decoderCount>;
 
 DecoderPath *findDecoder(u32 path)
 {
-    auto place = findPath(Unit::Decoder, path);
-    return place && place->kind == PathKind::Output ? &paths[place->device] : nullptr;
+    auto place = findOutput(Unit::Decoder, path);
+    return place ? &paths[place->device] : nullptr;
 }
 
 i32 DecoderPath::set(u32 parameter, const void *record)
@@ -222,8 +223,8 @@ void DecoderPath::queue(std::shared_ptr<WaitingPicture> picture)
 i32 DecoderPath::pushToBlock(std::span<const u8> jpeg, u64 timeUs, u32 block)
 {
     auto header = decoder_ ? std::nullopt : readBaselineHeader(jpeg);
-    u64 alignedSize = header ? u64((header->width + 15) & ~15) * ((header->height + 15) & ~15) : 0;
-    if (!header || alignedSize * 3 / 2 > blockSize(block))
+    if (!header || u64(dsp::alignUp(header->width, 16)) * dsp::alignUp(header->height, 16) * 3 / 2 >
+                       blockSize(block))
         return refused;
 
     FinishedPicture finished = {{header->width & ~1, header->height & ~1, ++pictures_, timeUs},
@@ -375,5 +376,5 @@ i32 hd_videodec_bind(u32 output, u32 input)
     const u32 ids[] = {output, input};
     if (auto ordered = noteCall("hd_videodec_bind", ids))
         return *ordered;
-    return findDecoder(output) ? bindOutput(output, input) : refused;
+    return bindOutput(Unit::Decoder, output, input);
 }

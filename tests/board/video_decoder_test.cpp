@@ -80,7 +80,7 @@ TEST_F(VideoDecoder, GivesPicturesBackOnAFreePath)
 
 TEST_F(VideoDecoder, KeepsTheNewestFourForTheDeviceBehind)
 {
-    ASSERT_EQ(board::bindOutput(output, processingInput), 0);
+    ASSERT_EQ(board::bindOutput(board::Unit::Decoder, output, processingInput), 0);
     board::MemoryUse before = board::memoryUse();
     for (u8 luma : {10, 20, 30, 40, 50})
         ASSERT_EQ(push(greyPicture(luma)), 0);
@@ -138,7 +138,7 @@ const Film films[] = {
 
 TEST_F(VideoDecoder, DecodesFilmsWithTheParameterSetsOfTheStart)
 {
-    ASSERT_EQ(board::bindOutput(output, processingInput), 0);
+    ASSERT_EQ(board::bindOutput(board::Unit::Decoder, output, processingInput), 0);
     u64 last = 0;
     for (const Film &film : films) {
         SCOPED_TRACE(film.codec);
