@@ -8,6 +8,8 @@
 #include <cstring>
 #include <string>
 
+#include "platform/colour_pixel.h"
+
 namespace board {
 namespace {
 
@@ -48,17 +50,12 @@ void copyToNv12(const Picture &decoded, const Picture &nv12)
         memcpy(nv12.planes[0].line(y), luma.line(y), luma.width);
 
     const Plane &chroma = nv12.planes[1];
-    for (u32 y = 0; y < chroma.height; y++) {
-        u8 *line = chroma.line(y);
-        if (decoded.format == SOC_FORMAT_GREY) {
-            memset(line, 128, chroma.width * 2);
-            continue;
-        }
-        for (u32 x = 0; x < chroma.width; x++) {
-            line[2 * x] = u.line(y)[x];
-            line[2 * x + 1] = v.line(y)[x];
-        }
-    }
+    if (decoded.format == SOC_FORMAT_GREY)
+        for (u32 y = 0; y < chroma.height; y++)
+            memset(chroma.line(y), dsp::neutralChroma, chroma.width * 2);
+    else
+        dsp::copyPairs({u.data, v.data, 1, u.stride}, dsp::nv12Chroma(chroma.data, chroma.stride),
+                       chroma.width, chroma.height);
 }
 
 } // namespace board

@@ -5,6 +5,8 @@
 #include <cstring>
 #include <initializer_list>
 
+#include "platform/colour_pixel.h"
+
 extern "C" {
 #include <libavutil/opt.h>
 }
@@ -56,19 +58,6 @@ void copyLines(const Plane &plane, u8 *data, int stride)
         memcpy(data + stride * y, plane.line(y), plane.width * plane.pixelBytes);
 }
 
-void splitChroma(const Plane &chroma, const AVFrame &frame)
-{
-    for (u32 y = 0; y < chroma.height; y++) {
-        const u8 *pairs = chroma.line(y);
-        u8 *u = frame.data[1] + frame.linesize[1] * y;
-        u8 *v = frame.data[2] + frame.linesize[2] * y;
-        for (u32 x = 0; x < chroma.width; x++) {
-            u[x] = pairs[2 * x];
-            v[x] = pairs[2 * x + 1];
-        }
-    }
-}
-
 } // namespace
 
 AvEncoder::AvEncoder(const EncoderSettings &settings)
@@ -107,11 +96,14 @@ AvEncoder::AvEncoder(const EncoderSettings &settings)
 std::span<const u8> AvEncoder::encode(const Picture &nv12, bool isKey)
 {
     av_frame_make_writable(frame_.get());
+    const Plane &pairs = nv12.planes[1];
     copyLines(nv12.planes[0], frame_->data[0], frame_->linesize[0]);
     if (frame_->format == AV_PIX_FMT_NV12)
-        copyLines(nv12.planes[1], frame_->data[1], frame_->linesize[1]);
+        copyLines(pairs, frame_->data[1], frame_->linesize[1]);
     else
-        splitChroma(nv12.planes[1], *frame_);
+        dsp::copyPairs(dsp::nv12Chroma<const u8>(pairs.data, pairs.stride),
+                       {frame_->data[1], frame_->data[2], 1, u32(frame_->linesize[1])}, pairs.width,
+                       pairs.height);
     frame_->pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
 
     av_packet_unref(packet_.get());

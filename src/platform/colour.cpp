@@ -11,22 +11,9 @@
 namespace {
 
 using dsp::ChromaPlace;
+using dsp::copyPairs;
 using dsp::nv12Chroma;
 using dsp::Rgb;
-
-void copyPairs(ChromaPlace<const u8> src, ChromaPlace<u8> dst, u32 pairs, u32 rows)
-{
-    for (; rows > 0; rows--) {
-        for (u32 i = 0; i < pairs; i++) {
-            dst.u[i * dst.step] = src.u[i * src.step];
-            dst.v[i * dst.step] = src.v[i * src.step];
-        }
-        src.u += src.pitch;
-        src.v += src.pitch;
-        dst.u += dst.pitch;
-        dst.v += dst.pitch;
-    }
-}
 
 template <typename Byte>
 ChromaPlace<Byte> nv21Chroma(Byte *pairs, u32 pitch)

@@ -91,6 +91,21 @@ ChromaPlace<Byte> nv12Chroma(Byte *pairs, u32 pitch)
     return {pairs, pairs + 1, 2, pitch};
 }
 
+/** Copies chroma from one layout to another. */
+inline void copyPairs(ChromaPlace<const u8> src, ChromaPlace<u8> dst, u32 pairs, u32 rows)
+{
+    for (; rows > 0; rows--) {
+        for (u32 i = 0; i < pairs; i++) {
+            dst.u[i * dst.step] = src.u[i * src.step];
+            dst.v[i * dst.step] = src.v[i * src.step];
+        }
+        src.u += src.pitch;
+        src.v += src.pitch;
+        dst.u += dst.pitch;
+        dst.v += dst.pitch;
+    }
+}
+
 /** The chroma of a 4:2:0 picture: each row serves two luma rows, the last one also an odd rest. */
 class Chroma {
 public:
