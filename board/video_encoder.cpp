@@ -384,8 +384,8 @@ i32 EncoderPath::release()
 
 EncoderPath *findEncoder(u32 path)
 {
-    auto place = findPath(Unit::Encoder, path);
-    return place && place->kind == PathKind::Output ? &paths[place->device] : nullptr;
+    auto place = findOutput(Unit::Encoder, path);
+    return place ? &paths[place->device] : nullptr;
 }
 
 /** Runs an operation of an encoder path; any other path is refused. */
