@@ -36,7 +36,7 @@ i32 EncoderHost::configure(u32 chan, u32 stream, ENCODER_PARAM param)
 
 bool EncoderHost::waitForFrames(u32 chan, u32 stream, u32 count) const
 {
-    return waitUntil([&] { return frameCount(chan, stream) >= count; });
+    return waitUntil([&] { return frameCount(chan, stream) > count; });
 }
 
 std::span<const u8> EncoderHost::live(u32 chan, u32 stream, u32 from) const

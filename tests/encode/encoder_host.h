@@ -22,8 +22,9 @@ protected:
     static i32 send(u32 cmd, u32 chan, u32 stream = MAIN_STREAM_CHN, void *param = nullptr);
     static i32 configure(u32 chan, u32 stream, ENCODER_PARAM param);
 
-    /** How many frames the network pool has taken. */
+    /** How many frames have come to the network pool; of the last one maybe only the first part. */
     u32 frameCount(u32 chan, u32 stream) const { return para->netPool[stream][chan].FrmCnt; }
+    /** Waits until a running stream has given so many whole frames: the next one has begun. */
     bool waitForFrames(u32 chan, u32 stream, u32 count) const;
 
     /** The pools' content from a position on; nothing has wrapped yet. */
