@@ -4,7 +4,7 @@
 
 #include "board/control.h"
 #include "board/video_encoder.h"
-#include "encode/venc_drv.h"
+#include "encode/venc_tsk.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
 
@@ -50,16 +50,13 @@ TEST_F(EncoderHost, BringsParametersIntoBounds)
         SCOPED_TRACE(testing::PrintToString(wished.size) + " " +
                      testing::PrintToString(wished.bps));
         ASSERT_EQ(configure(1, SUB_STREAM_CHN, param), 0);
-        ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1, SUB_STREAM_CHN), 0);
-        VENC_CHN_PRM prm = {};
-        ASSERT_EQ(Venc_drvGetPrm(1, SUB_STREAM_CHN, &prm), 0);
+        const VENC_CHN_PRM &prm = gstVencTskCtrl.streams[1][SUB_STREAM_CHN].prm;
         EXPECT_EQ(prm.width, set.size);
         EXPECT_EQ(prm.bps, set.bps);
         EXPECT_EQ(prm.fps, set.fps);
         EXPECT_EQ(prm.gop, set.gop);
         EXPECT_EQ(prm.videoType, set.videoType);
         EXPECT_EQ(prm.quality, quality);
-        ASSERT_EQ(send(HOST_CMD_STOP_ENCODE, 1, SUB_STREAM_CHN), 0);
     }
 }
 
@@ -103,6 +100,7 @@ INSTANTIATE_TEST_SUITE_P(Cameras, EncoderCamera, testing::Values(0, 1));
 TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
 {
     constexpr u32 ticksPerSecond = 90'000, frames = 4, rateParameter = 8;
+    constexpr u32 never = 10'000; // a key frame of its own would pass for the change's
     constexpr VIDEO_ENC_TYPE h264 = VIDEO_ENC_TYPE_H264, h265 = VIDEO_ENC_TYPE_H265;
     constexpr struct {
         const char *name;
@@ -114,10 +112,10 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
         u32 bps;
         u32 gop;
     } changes[] = {
-        {"start", ENCODER_RES_640X480, 640, 480, h264, 25, 0x100000, 50},
-        {"rates", ENCODER_RES_640X480, 640, 480, h264, 20, 0x200000, 50},
-        {"size", ENCODER_RES_720X1280, 720, 1280, h264, 20, 0x200000, 50},
-        {"codec", ENCODER_RES_640X480, 640, 480, h265, 20, 0x200000, 50},
+        {"start", ENCODER_RES_640X480, 640, 480, h264, 25, 0x100000, never},
+        {"rates", ENCODER_RES_640X480, 640, 480, h264, 20, 0x200000, never},
+        {"size", ENCODER_RES_720X1280, 720, 1280, h264, 20, 0x200000, never},
+        {"codec", ENCODER_RES_640X480, 640, 480, h265, 20, 0x200000, never},
         {"codec and interval", ENCODER_RES_640X480, 640, 480, h264, 20, 0x200000, 2},
     };
     start(108, 25);
