@@ -74,9 +74,12 @@ TEST_F(BoardCapture, GivesEachFrameOnceWithItsTime)
     ASSERT_EQ(hd_videocap_pull_out_buf(path, &frame, 1000), 0);
     SOC_VIDEO_FRAME second;
     EXPECT_NE(hd_videocap_pull_out_buf(path, &second, 60), 0);
-    EXPECT_EQ(hd_videocap_release_out_buf(path, &frame), 0);
-    hd_videocap_stop(path);
+    EXPECT_EQ(hd_videocap_close(path), 0);
+    EXPECT_EQ(hd_videocap_release_out_buf(path, &frame), 0) << "also during a restart";
+    EXPECT_EQ(hd_videocap_open(inputId, outputId, &path), 0);
     EXPECT_NE(hd_videocap_pull_out_buf(path, &frame, 60), 0);
+    EXPECT_EQ(hd_videocap_start(path), 0);
+    EXPECT_EQ(hd_videocap_pull_out_buf(path, &frame, 1000), 0);
 }
 
 TEST_F(BoardCapture, TurnedAndInfraredCamerasSeeTheSameScene)
