@@ -35,18 +35,17 @@ constexpr u32 uprightResolutions[] = {ENCODER_RES_1920X1080, ENCODER_RES_1280X72
 constexpr u32 turnedResolutions[] = {ENCODER_RES_1080X1920, ENCODER_RES_720X1280,
                                      ENCODER_RES_1280X720, ENCODER_RES_640X480};
 
-constexpr u32 usbCameraBoard = 40;
-
-bool isAllowed(u32 resolution, const VIDEO_MATRIX_INFO &source)
+bool isAllowed(u32 resolution, const VIDEO_MATRIX_INFO &source, dsp::LogCaller caller = {})
 {
     const auto &allowed = dsp::isTurnedUpright(source) ? turnedResolutions : uprightResolutions;
     if (std::ranges::count(allowed, resolution))
         return true;
-    if (resolution == ENCODER_RES_1600X1200 && SystemPrm_getDevBoardType() == usbCameraBoard) {
-        LOG_WARN("Dev7142 USB Encoded RESOLUTION is 0x%x", resolution);
+    if (resolution == ENCODER_RES_1600X1200 && SystemPrm_isDevSupportUsbCam() == 0) {
+        LOG_AS(caller, LOG_LEVEL_WARN, "Dev7142 USB Encoded RESOLUTION is 0x%x", resolution);
         return true;
     }
-    LOG_ERROR("Set Resolution error no support:0x%x , rotate %d!", resolution, source.rotation);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "Set Resolution error no support:0x%x , rotate %d!", resolution,
+           source.rotation);
     return false;
 }
 
@@ -68,19 +67,19 @@ u32 bitRate(u32 wished, u32 pixels)
     return std::max(wished, smallest);
 }
 
-u32 videoType(u32 wished)
+u32 videoType(u32 wished, dsp::LogCaller caller = {})
 {
     switch (wished) {
     case 1:
-        LOG_WARN("err videoType %d,need ENCODER_S264 ", wished);
+        LOG_AS(caller, LOG_LEVEL_WARN, "err videoType %d,need ENCODER_S264 ", wished);
         return VIDEO_ENC_TYPE_H264;
     case 6:
-        LOG_WARN("err videoType %d,need ENCODER_S265 ", wished);
+        LOG_AS(caller, LOG_LEVEL_WARN, "err videoType %d,need ENCODER_S265 ", wished);
         return VIDEO_ENC_TYPE_H265;
     }
     if (wished <= 10)
         return wished;
-    LOG_WARN("unknow videoType %d", wished);
+    LOG_AS(caller, LOG_LEVEL_WARN, "unknow videoType %d", wished);
     return VIDEO_ENC_TYPE_H264;
 }
 
@@ -102,7 +101,7 @@ void Venc_tskGetWHFormat(u32 code, u32 *width, u32 *height)
     *height = row->height;
 }
 
-i32 dsp::checkEncoderParam(const ENCODER_PARAM *param, VENC_CHN_PRM &prm)
+i32 Venc_tskCheckPrm(const ENCODER_PARAM *param, VENC_CHN_PRM *prm)
 {
     if (!param) {
         LOG_ERROR("ENCODER_PARAM is NUll !!!");
@@ -117,17 +116,17 @@ i32 dsp::checkEncoderParam(const ENCODER_PARAM *param, VENC_CHN_PRM &prm)
         return -1;
 
     bool isNtsc = SystemPrm_getSysVideoFormat() != 0;
-    prm = {};
-    Venc_tskGetWHFormat(param->resolution, &prm.width, &prm.height);
-    prm.standard = isNtsc;
-    prm.fps = frameRate(param->fps, isNtsc ? 30 : 25);
-    prm.gop = param->gop ? param->gop : 2 * prm.fps;
-    prm.bpsType = param->bpsType;
-    prm.bps = bitRate(param->bps, prm.width * prm.height);
-    LOG_WARN("venc bps set %d ", prm.bps);
-    prm.videoType = videoType(param->videoType);
-    prm.quality = qualityFor(prm.bps);
-    LOG_WARN("bps set %d, use quality %d ", prm.bps, prm.quality);
-    prm.profile = param->profile;
+    *prm = {};
+    Venc_tskGetWHFormat(param->resolution, &prm->width, &prm->height);
+    prm->standard = isNtsc;
+    prm->fps = frameRate(param->fps, isNtsc ? 30 : 25);
+    prm->gop = param->gop ? param->gop : 2 * prm->fps;
+    prm->bpsType = param->bpsType;
+    prm->bps = bitRate(param->bps, prm->width * prm->height);
+    LOG_WARN("venc bps set %d ", prm->bps);
+    prm->videoType = videoType(param->videoType);
+    prm->quality = qualityFor(prm->bps);
+    LOG_WARN("bps set %d, use quality %d ", prm->bps, prm->quality);
+    prm->profile = param->profile;
     return 0;
 }

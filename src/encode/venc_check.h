@@ -4,16 +4,10 @@
 #include "dsp/encode.h"
 #include "encode/venc_prm.h"
 
-struct VENC_TSK_STREAM;
-
 extern "C" {
+/** Refuses sizes that the cameras' rotation does not allow, and brings the rest into bounds. */
+i32 Venc_tskCheckPrm(const ENCODER_PARAM *param, VENC_CHN_PRM *prm);
+
 /** The size behind an ENCODER_RESOLUTION; 1080 x 1920 for any other code. */
 void Venc_tskGetWHFormat(u32 resolution, u32 *width, u32 *height);
 }
-
-namespace dsp {
-
-/** Refuses sizes that the cameras' rotation does not allow, and brings the rest into bounds. */
-i32 checkEncoderParam(const ENCODER_PARAM *param, VENC_CHN_PRM &prm);
-
-} // namespace dsp

@@ -15,6 +15,7 @@ LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
 namespace {
 
 constexpr u32 cropOn = 1;
+constexpr u32 smallestRegion = 4; // pixels
 
 /** A landscape stream's cut out of the upright picture, which is scaled first. */
 struct LandscapeCut {
@@ -43,14 +44,21 @@ u32 toPixels(float fraction, u32 size)
 
 } // namespace
 
+bool dsp::readSource(VIDEO_MATRIX_INFO &source, LogCaller caller)
+{
+    source = {};
+    if (Capt_drvGetSrcPicInfo(&source) == 0)
+        return true;
+    LOG_AS(caller, LOG_LEVEL_ERROR, "Capt_drvGetSrcPicInfo fail!!!");
+    return false;
+}
+
 i32 Venc_drvIsNeedCropFromSrc(VENC_CHN *chn)
 {
-    VIDEO_MATRIX_INFO source = {};
-    CAPT_RECT_SIZE whole = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0 || Capt_drvGetMaxRectInfo(&whole) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    CAPT_RECT_SIZE whole;
+    if (!dsp::readSource(source) || Capt_drvGetMaxRectInfo(&whole) != 0)
         return -1;
-    }
     if (source.width * source.height != whole.width * whole.height) {
         chn->crop = {cropOn, (whole.width - source.width) / 2, (whole.height - source.height) / 2,
                      source.width, source.height};
@@ -69,23 +77,21 @@ i32 Venc_drvSetRegionFromSrc(VENC_CHN *chn, const VENC_ROI_RECT *roi)
                   static_cast<const void *>(roi));
         return -1;
     }
-    VIDEO_MATRIX_INFO source = {};
-    CAPT_RECT_SIZE whole = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0 || Capt_drvGetMaxRectInfo(&whole) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    CAPT_RECT_SIZE whole;
+    if (!dsp::readSource(source) || Capt_drvGetMaxRectInfo(&whole) != 0)
         return -1;
-    }
     if (roi->enable != cropOn) {
         if (i32 result = Venc_drvIsNeedCropFromSrc(chn))
             LOG_WARN("Venc_drvIsNeedCropFromSrc failed. ret: %d", result);
     } else {
         VENC_CROP crop = {cropOn, toPixels(roi->x, whole.width), toPixels(roi->y, whole.height),
                           toPixels(roi->width, whole.width), toPixels(roi->height, whole.height)};
-        if (crop.x + crop.width > source.width) {
+        if (crop.width < smallestRegion || crop.x + crop.width > source.width) {
             LOG_ERROR("Video x %d w %d ,Max Width %d !!!", crop.x, crop.width, source.width);
             return -1;
         }
-        if (crop.y + crop.height > source.height) {
+        if (crop.height < smallestRegion || crop.y + crop.height > source.height) {
             LOG_ERROR("Video y %d h %d ,Max Height %d !!!", crop.y, crop.height, source.height);
             return -1;
         }
@@ -98,16 +104,12 @@ i32 Venc_drvSetRegionFromSrc(VENC_CHN *chn, const VENC_ROI_RECT *roi)
 
 i32 Venc_drvSetEncCrop(VENC_CHN *chn, const VENC_CHN_PRM *size, u32 applyFlag, u32 allowRotCrop)
 {
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source))
         return -1;
-    }
     DUP_CHAN_HANDLE *handle = chn ? chn->dupHandles[chn->isInfrared] : nullptr;
-    if (!handle || !handle->SetBlitPrm) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({handle}))
         return -1;
-    }
     LOG_INFO("rotate %d,w %d, h %d", source.rotation, size->width, size->height);
     DUP_CROP_ATTR crop = {};
     if (BoardTypeParse_IsBindVprc() != 1 && dsp::isTurnedUpright(source) &&

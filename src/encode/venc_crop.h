@@ -5,6 +5,7 @@
 #include "capture/capt_geometry.h"
 #include "dsp/encode.h"
 #include "encode/venc_prm.h"
+#include "platform/log.h"
 
 struct VENC_CHN;
 struct VENC_ROUTE;
@@ -33,6 +34,9 @@ i32 Venc_drvSetEncScalingAndCrop(VENC_ROUTE *route, VENC_CHN *chn);
 }
 
 namespace dsp {
+
+/** Size and rotation of the cameras' pictures; a failure is logged in the caller's name. */
+bool readSource(VIDEO_MATRIX_INFO &source, LogCaller caller = {});
 
 /** The sensor lies on its side: its pictures are delivered upright. */
 inline bool isTurnedUpright(const VIDEO_MATRIX_INFO &source)

@@ -1,9 +1,9 @@
 // The table of encoder channels and their life: claim, create, change, delete.
 #include "encode/venc_drv.h"
 
+#include <algorithm>
 #include <bit>
 #include <memory>
-#include <utility>
 
 #include "encode/venc_source.h"
 #include "encode/venc_thread.h"
@@ -36,41 +36,49 @@ VENC_CHN *findClaimed(u32 dev, u32 sub)
 }
 
 /** The SoC's side of a channel, with its source, under the channel's lock. */
-i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
+i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm, dsp::LogCaller caller = {})
 {
     if (Venc_halCreateChn(chn.slot, chn.DataRecvMode, &prm, 1) != 0) {
-        LOG_ERROR("Venc_halCreateChn fail!!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halCreateChn fail!!!");
         Venc_halDeleteChn(chn.slot);
         return -1;
     }
     Venc_drvSavePrm(&chn.prm, &prm);
     if (Venc_drvGetDataSource(&chn) != 0) {
-        LOG_ERROR("VencHal_drvStart err !!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "VencHal_drvStart err !!!");
         Venc_halDeleteChn(chn.slot);
         return -1;
     }
     if (Venc_halStartChn(chn.slot) != 0) {
         if (Venc_drvPutDataSource(&chn) != 0)
-            LOG_ERROR("Venc_drvPutDataSource err !!!");
+            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvPutDataSource err !!!");
         Venc_halDeleteChn(chn.slot);
-        LOG_ERROR("Venc_halStartChn err !!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halStartChn err !!!");
         return -1;
     }
     return 0;
 }
 
 /** Goes on whatever fails. */
-void stopSoc(VENC_CHN &chn)
+void stopSoc(VENC_CHN &chn, dsp::LogCaller caller = {})
 {
     if (Venc_halStopChn(chn.slot) != 0)
-        LOG_ERROR("Venc_halStopChn err");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halStopChn err");
     if (Venc_drvPutDataSource(&chn) != 0)
-        LOG_ERROR("Venc_drvPutDataSource err !!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvPutDataSource err !!!");
     if (Venc_halDeleteChn(chn.slot) != 0)
-        LOG_ERROR("VENC Delete fail!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "VENC Delete fail!");
 }
 
 } // namespace
+
+bool dsp::areGiven(std::initializer_list<const void *> inputs, LogCaller caller)
+{
+    bool isComplete = std::ranges::count(inputs, nullptr) == 0;
+    if (!isComplete)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "empty input !!!");
+    return isComplete;
+}
 
 VENC_CHN *dsp::findVencChannel(u32 dev, u32 sub)
 {
@@ -107,10 +115,8 @@ i32 Venc_drvInit()
 
 i32 Venc_drvAddChan(u32 dev, u32 sub, const VENC_CHN_PRM *prm, VENC_CHN **out)
 {
-    if (!out || !prm) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({out, prm}))
         return -1;
-    }
     dsp::MutexGuard guard(gstVencDrvCtrl.tableLock);
     u32 slot = std::countr_one(gstVencDrvCtrl.slotMask);
     if (slot >= VENC_CHN_MAX) {
@@ -139,10 +145,8 @@ i32 Venc_drvAddChan(u32 dev, u32 sub, const VENC_CHN_PRM *prm, VENC_CHN **out)
 
 i32 Venc_drvCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 {
-    if (!chn || !prm) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn, prm}))
         return -1;
-    }
     if (SystemPrm_isSemiDoorDev35() == 0)
         chn->DataRecvMode = dsp::liveDataMode(*chn);
 
@@ -168,10 +172,8 @@ i32 Venc_drvCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 
 i32 Venc_drvDelete(VENC_CHN *chn)
 {
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn}))
         return -1;
-    }
     {
         dsp::MutexGuard guard(chn->lock);
         if (!chn->IsTaskRun) {
@@ -185,10 +187,6 @@ i32 Venc_drvDelete(VENC_CHN *chn)
         chn->fpsStat = {};
         SAL_mutexSignal(chn->lock);
     }
-    if (SystemPrm_isSemiDoorDev35() == 0 && chn->DataRecvMode == VENC_MODE_COPY)
-        for (VENC_INPUT_FRAME &frame : chn->inputFrames)
-            if (std::exchange(frame.valid, 0))
-                HAL_putVideotFrameBuff(&frame.buf);
     if (SAL_thrJoin(&chn->thread) != 0) {
         LOG_ERROR("pthread exit fail!");
         return -1;
@@ -202,10 +200,8 @@ i32 Venc_drvDelete(VENC_CHN *chn)
 
 u32 Venc_drvIsNeedRebuild(const VENC_CHN *chn, const VENC_CHN_PRM *prm)
 {
-    if (!chn || !prm) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn, prm}))
         return 0;
-    }
     if (chn->prm.videoType == prm->videoType && chn->prm.width == prm->width)
         return 0;
     LOG_WARN("venc videoType is change %u -> %u with %d ->%d ", chn->prm.videoType, prm->videoType,
@@ -230,10 +226,8 @@ i32 Venc_drvRebuild(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 
 i32 Venc_drvSetPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm, u32 applyFlag)
 {
-    if (!chn || !prm) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn, prm}))
         return -1;
-    }
     if (!chn->IsTaskRun) {
         LOG_WARN("Chan is not Created ");
         return 0;
@@ -270,7 +264,7 @@ i32 Venc_drvSwitchPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm)
     i32 result = Venc_drvSetPrm(chn, prm, 1);
     if (result != 0) {
         LOG_ERROR("Venc_drvSetPrm Failed, use last prm!!!");
-        chn->prm = last;
+        Venc_drvSavePrm(&chn->prm, &last);
         if (Venc_drvSetPrm(chn, &last, 1) != 0)
             LOG_ERROR("Venc_drvSetPrm Failed!");
     }
@@ -283,11 +277,12 @@ i32 Venc_drvSwitchPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 
 i32 Venc_drvSavePrm(VENC_CHN_PRM *dst, const VENC_CHN_PRM *src)
 {
-    if (!dst || !src) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({dst, src}))
         return -1;
+    {
+        dsp::MutexGuard guard(gstVencDrvCtrl.tableLock); // others read a channel's parameters
+        *dst = *src;
     }
-    *dst = *src;
     LOG_WARN("set w %d h %d standard %d videoType %d", src->width, src->height, src->standard,
              src->videoType);
     return 0;
@@ -295,10 +290,8 @@ i32 Venc_drvSavePrm(VENC_CHN_PRM *dst, const VENC_CHN_PRM *src)
 
 i32 Venc_drvSetDefaultPrm(VENC_CHN_PRM *prm)
 {
-    if (!prm) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({prm}))
         return -1;
-    }
     bool isNtsc = SystemPrm_getSysVideoFormat() != 0;
     *prm = {};
     prm->width = 1280;
@@ -315,10 +308,8 @@ i32 Venc_drvSetDefaultPrm(VENC_CHN_PRM *prm)
 
 i32 Venc_drvSetDefaultPrivPrm(VENC_PRIV_PRM *priv)
 {
-    if (!priv) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({priv}))
         return -1;
-    }
     *priv = {};
     priv->type = VENC_PRIV_PACKETS;
     priv->value = 1;
@@ -338,10 +329,8 @@ i32 Venc_drvSetPrivPrm(VENC_CHN *chn, const VENC_PRIV_PRM *priv)
 
 i32 Venc_drvRequestIDR(VENC_CHN *chn)
 {
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn}))
         return -1;
-    }
     if (Venc_halRequestIDR(chn->slot) != 0) {
         LOG_ERROR("ForceIFrame err !!!");
         return -1;
@@ -357,8 +346,6 @@ i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height)
         return -1;
     }
     VENC_FUSION_BUF &fusion = chn->fusion;
-    if (fusion.isMade)
-        return 0;
     fusion.width = fusionWidth;
     fusion.height = fusionHeight;
     fusion.bufSize = fusionWidth * fusionHeight * 3 / 2;
@@ -367,6 +354,8 @@ i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height)
         LOG_ERROR("down pic size(%llu) is too large than buf size(%d) !!!", size, fusion.bufSize);
         return -1;
     }
+    if (fusion.isMade)
+        return 0;
     if (Venc_halFusionAllocVencBuf(&fusion) != 0) {
         LOG_ERROR("Create Hal Mem Buff Failed !!!");
         return -1;
@@ -393,13 +382,13 @@ i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort)
     const VENC_CHN *chn = findClaimed(dev, sub);
     if (!chn)
         return -1;
+    if (!chn->isReceiving) { // only then its port is known
+        LOG_ERROR("chan %d is not start  !!!", chn->slot);
+        return -1;
+    }
     *slot = chn->slot;
     if (Venc_halGetChan(chn->slot, inPort) != 0) {
         LOG_ERROR("VencHal_drvGetChan err !!!");
-        return -1;
-    }
-    if (!chn->isReceiving) {
-        LOG_ERROR("chan %d is not start  !!!", chn->slot);
         return -1;
     }
     return 0;
@@ -472,4 +461,8 @@ i32 Venc_drvEifCreate()
 i32 Venc_drvEifDelete()
 {
     return 0;
+}
+
+void DBG_switchWlOrIrCamera()
+{
 }

@@ -6,13 +6,14 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <initializer_list>
 
 #include "dsp/encode.h"
 #include "encode/venc_crop.h"
 #include "encode/venc_hal.h"
 #include "encode/venc_pack.h"
 #include "encode/venc_route.h"
-#include "platform/frame.h"
+#include "platform/log.h"
 #include "platform/mutex.h"
 #include "vproc/dup_chan.h"
 
@@ -23,12 +24,6 @@ struct VENC_FPS_STAT {
     u32 outFrameCnt; // since the channel was created
     u32 startCnt;    // at the start of the current minute
     u64 startTime;   // microseconds
-};
-
-/** The camera's picture on its way into the encoder. */
-struct VENC_INPUT_FRAME {
-    u32 valid;
-    SAL_FRAME_BUF buf;
 };
 
 struct VENC_CHN {
@@ -46,7 +41,7 @@ struct VENC_CHN {
     std::atomic<u32> saveMp4;
 
     u32 isMp4Recording;
-    u32 DataRecvMode; // VENC_DATA_MODE
+    std::atomic<u32> DataRecvMode; // VENC_DATA_MODE
     /** Channels of the frame distribution: of the stream's own camera, and of the infrared one. */
     DUP_CHAN_HANDLE *dupHandles[2];
     SAL_MUTEX *lock; // of the run flags; its condition wakes the thread
@@ -57,9 +52,8 @@ struct VENC_CHN {
     VENC_FPS_STAT fpsStat;
     std::atomic<u32> privType; // VENC_PRIV_PRM's
     std::atomic<u32> privValue;
-    u32 isInfrared; // the visible camera's stream shows the infrared one
+    std::atomic<u32> isInfrared; // the visible camera's stream shows the infrared one
     VENC_CROP crop;
-    VENC_INPUT_FRAME inputFrames[2];
     VENC_FUSION_BUF fusion;
 };
 
@@ -67,8 +61,9 @@ struct VENC_DRV_CTRL {
     u32 PackType; // STREAM_PACK_FLAG of the main streams
     u32 subPackType;
     u32 thirdPackType;
-    u32 slotMask;         // claimed channels
-    SAL_MUTEX *tableLock; // of the mask; never held while a channel's lock is taken
+    u32 slotMask; // claimed channels
+    /** Of the mask, and of each channel's prm. Never held while a channel's lock is taken. */
+    SAL_MUTEX *tableLock;
     VENC_CHN chn[VENC_CHN_MAX];
     std::atomic<u32> FpsTime; // seconds between the feeders' frame-rate lines; 0: ten minutes
     VENC_ROUTE routes[VENC_DEV_MAX];
@@ -106,13 +101,19 @@ i32 Venc_drvStartEifJob();
 i32 Venc_drvEndEifJob();
 i32 Venc_drvEifIsStarted(); // 0 for yes, -1 for no
 i32 Venc_drvSetJobPrm(u32 prm);
+
+// Without effect.
 i32 Venc_drvEifCreate();
 i32 Venc_drvEifDelete();
+void DBG_switchWlOrIrCamera();
 }
 
 namespace dsp {
 
 /** The claimed channel of a stream, or nullptr. */
 VENC_CHN *findVencChannel(u32 dev, u32 sub);
+
+/** Whether a function has all that it needs; a refusal is logged in its name. */
+bool areGiven(std::initializer_list<const void *> inputs, LogCaller caller = {});
 
 } // namespace dsp

@@ -27,50 +27,25 @@ constexpr VENC_CHN_PRM fusionPrm = {
     .videoType = VIDEO_ENC_TYPE_H264,
 };
 
-struct PictureInfo {
-    u32 width;
-    u32 height;
-    u32 type;
-};
-
-i32 stopLiveStream(VENC_TSK_STREAM &stream)
+/** Puts merged pictures in place of the live ones, which go on when that fails. */
+i32 replaceLiveStream(VENC_TSK_STREAM &stream, dsp::LogCaller caller = {})
 {
-    if (!stream.isStarted)
+    bool wasLive = stream.isStarted;
+    if (wasLive && Venc_tskStopEncode(&stream) != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Enc Dev %d Chn %d stop Failed !!!", fusionDev, fusionSub);
+        return -1;
+    }
+    if (wasLive)
+        LOG_AS(caller, LOG_LEVEL_INFO, "Venc Dev %d Chn %d Stop Success!", fusionDev, fusionSub);
+    VENC_CHN_PRM livePrm = stream.prm;
+    Venc_drvSavePrm(&stream.prm, &fusionPrm);
+    if (Venc_drvFusionCreate(stream.chn, &stream.prm) == 0)
         return 0;
-    if (Venc_tskStopEncode(&stream) != 0) {
-        LOG_ERROR("Enc Dev %d Chn %d stop Failed !!!", fusionDev, fusionSub);
-        return -1;
-    }
-    LOG_INFO("Venc Dev %d Chn %d Stop Success!", fusionDev, fusionSub);
-    return 0;
-}
-
-i32 startFusionStream(VENC_TSK_STREAM &stream, const PictureInfo &info)
-{
-    if (!stream.isAdded) {
-        if (Venc_drvAddChan(fusionDev, fusionSub, &stream.prm, &stream.chn) != 0) {
-            LOG_ERROR("Venc_drvAddChan fail!");
-            return -1;
-        }
-        stream.isAdded = 1;
-    }
-    if (Venc_drvSetPrm(stream.chn, &fusionPrm, 0) != 0) {
-        LOG_ERROR("Venc_drvSetPrm Failed !!!");
-        return -1;
-    }
-    if (Venc_drvSavePrm(&stream.prm, &fusionPrm) != 0) {
-        LOG_ERROR("Venc_drvSavePrm fail!");
-        return -1;
-    }
-    if (Venc_drvInitMem(stream.chn, info.width, info.height) != 0) {
-        LOG_ERROR("Venc_drvInitMem fail!");
-        return -1;
-    }
-    if (Venc_drvFusionCreate(stream.chn, &stream.prm) != 0) {
-        LOG_ERROR("Venc startVenc fail!");
-        return -1;
-    }
-    return 0;
+    LOG_AS(caller, LOG_LEVEL_ERROR, "Venc startVenc fail!");
+    Venc_drvSavePrm(&stream.prm, &livePrm);
+    if (wasLive)
+        Venc_tskStartEncode(fusionDev, fusionSub, &stream);
+    return -1;
 }
 
 } // namespace
@@ -92,15 +67,20 @@ i32 Venc_CmdStartFusionPic(u32, u32, const VENC_FUSION_PIC *pic)
     SAL_FRAME_BUF file = {};
     file.virAddr[0] = const_cast<u8 *>(pic->data);
     file.bufLen = pic->size;
-    PictureInfo info = {};
-    Jdec_drvParse(&file, &info.width, &info.height, &info.type);
+    u32 width, height, type;
+    Jdec_drvParse(&file, &width, &height, &type);
 
     VENC_TSK_STREAM &stream = gstVencTskCtrl.streams[fusionDev][fusionSub];
     dsp::MutexGuard guard(stream.lock);
-    if (!stream.isFusionStarted &&
-        (stopLiveStream(stream) != 0 || startFusionStream(stream, info) != 0))
+    if (dsp::claimVencChannel(fusionDev, fusionSub, stream) != 0)
         return -1;
-    if (Venc_drvDecPicAndFusion(stream.chn, pic, info.width, info.height, info.type) != 0) {
+    if (Venc_drvInitMem(stream.chn, width, height) != 0) {
+        LOG_ERROR("Venc_drvInitMem fail!");
+        return -1;
+    }
+    if (!stream.isFusionStarted && replaceLiveStream(stream) != 0)
+        return -1;
+    if (Venc_drvDecPicAndFusion(stream.chn, pic, width, height, type) != 0) {
         LOG_ERROR("Venc_drvDecPicAndFusion  fail!");
         return -1;
     }

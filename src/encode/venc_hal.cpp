@@ -43,84 +43,108 @@ SAL_MUTEX *groupLock;
 u32 groupMask;
 
 /** The record of a channel; a refusal is logged in the caller's name. */
-VENC_HAL_CHN *findChannel(u32 chn, const char *function = __builtin_FUNCTION(),
-                          int line = __builtin_LINE())
+VENC_HAL_CHN *findChannel(u32 chn, dsp::LogCaller caller = {})
 {
     if (chn < halChannelCount)
         return &channels[chn];
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                  "HAL Not Support too much Venc Chn, Chn %d Create Failed !!!", chn);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "HAL Not Support too much Venc Chn, Chn %d Create Failed !!!",
+           chn);
     return nullptr;
 }
 
 // --- Configuration -----------------------------------------------------------------------------
 
-i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source)
+i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source,
+             dsp::LogCaller caller = {})
 {
     if (hal.isOpened)
         return 0;
     if (i32 result = hd_videoenc_open(hal.inPort, hal.outPort, &hal.path)) {
-        LOG_ERROR("vdoenc open failed ret %d", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "vdoenc open failed ret %d", result);
         return -1;
     }
     hal.isOpened = 1;
 
     SOC_ENCODER_CONFIG config = dsp::encoderConfig(videoType, source);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_CONFIG_PARAM, &config)) {
-        LOG_ERROR("set_enc_path_config0 = %d vencPath %x", result, hal.path);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "set_enc_path_config0 = %d vencPath %x", result, hal.path);
         return configFailed;
     }
-    LOG_INFO("%s encode inprot 0x%x outport 0x%x encpath 0x%x",
-             dsp::isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
+    LOG_AS(caller, LOG_LEVEL_INFO, "%s encode inprot 0x%x outport 0x%x encpath 0x%x",
+           dsp::isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
     return 0;
 }
 
-i32 setFilmFlags(u32 path)
+i32 setFilmFlags(u32 path, dsp::LogCaller caller = {})
 {
     SOC_ENCODER_VUI vui = {};
     if (i32 result = hd_videoenc_get(path, HD_VIDEOENC_PARAM_OUT_VUI, &vui)) {
-        LOG_ERROR("hd_videoenc_get HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoenc_get HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
         return result;
     }
     vui.first = vui.last = 1;
     i32 result = hd_videoenc_set(path, HD_VIDEOENC_PARAM_OUT_VUI, &vui);
     if (result != 0)
-        LOG_ERROR("hd_videoenc_set HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoenc_set HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
     return result;
 }
 
+/** What the log says of the steps of configure(). */
+struct ConfigureTexts {
+    const char *quality;
+    const char *pictureFailure;
+    const char *filmFailure;
+    const char *rateFailure;
+};
+
+constexpr ConfigureTexts creationTexts = {
+    .quality = "MJPEG  image_quality %d  ",
+    .pictureFailure = "set_jenc_set failed = %d",
+    .filmFailure = "set_enc_param_out0 = %d",
+    .rateFailure = "set_enc_rate_control0 = %d",
+};
+
+constexpr ConfigureTexts changeTexts = {
+    .quality = "MJPEG image_quality = %d",
+    .pictureFailure = "hd_videoenc_set HD_VIDEOENC_PARAM_OUT_ENC_PARAM failed! %d",
+    .filmFailure = "hd_videoenc_set HD_VIDEOENC_PARAM_OUT_ENC_PARAM failed! %d",
+    .rateFailure = "hd_videoenc_set  HD_VIDEOENC_PARAM_OUT_RATE_CONTROL = %d",
+};
+
 /** All that follows from a stream's parameters; a running path has it with its next key frame. */
-i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation)
+i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation,
+              const ConfigureTexts &texts, dsp::LogCaller caller = {})
 {
-    SOC_ENCODER_INPUT input = dsp::encoderInput(prm, dataMode, rotation);
+    SOC_ENCODER_INPUT input = dsp::encoderInput(prm, dataMode, rotation, caller);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_INPUT_PARAM, &input)) {
-        LOG_ERROR("set_enc_param_in0 = %d", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "set_enc_param_in0 = %d", result);
         return result;
     }
     hal.width = prm.width;
     hal.height = prm.height;
     hal.fps = prm.fps;
 
+    bool isFilm = dsp::isFilm(prm.videoType);
     SOC_ENCODER_CODEC codec = dsp::encoderCodec(prm);
     if (i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &codec)) {
-        LOG_ERROR("hd_videoenc_set HD_VIDEOENC_PARAM_OUT_ENC_PARAM failed! %d", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, isFilm ? texts.filmFailure : texts.pictureFailure, result);
         return result;
     }
-    if (!dsp::isFilm(prm.videoType)) {
-        LOG_INFO("MJPEG image_quality = %d", prm.quality);
+    if (!isFilm) {
+        LOG_AS(caller, LOG_LEVEL_INFO, texts.quality, prm.quality);
         return 0;
     }
     SOC_ENCODER_RATE rate = dsp::encoderRate(prm);
     i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_RATE_CONTROL, &rate);
     if (result != 0)
-        LOG_ERROR("hd_videoenc_set  HD_VIDEOENC_PARAM_OUT_RATE_CONTROL = %d", result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, texts.rateFailure, result);
     return result;
 }
 
 // --- Coded frames ------------------------------------------------------------------------------
 
 /** Puts the units where their kind belongs: a key frame begins with its parameter sets. */
-void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
+void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal, dsp::LogCaller caller = {})
 {
     const SOC_ENCODED &frame = hal.pulled;
     auto unit = [&](u32 i) {
@@ -133,6 +157,10 @@ void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
         info.uiNaluNum = frame.unitCount;
         if (frame.unitCount == 1)
             info.jpeg = unit(0);
+        else
+            for (u32 i = 0; i < frame.unitCount; i++)
+                LOG_AS(caller, LOG_LEVEL_ERROR, "pstFrameInfo->uiNaluNum %u,num %u,len %d",
+                       info.uiNaluNum, i, frame.units[i].size);
         return;
     }
     bool isH264 = frame.codec == SOC_CODEC_H264;
@@ -150,6 +178,17 @@ void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
     else
         for (u32 i = 0; i < info.uiNaluNum; i++)
             *places[i] = unit(i);
+}
+
+// --- Pictures on their way in ------------------------------------------------------------------
+
+i32 push(const VENC_HAL_CHN &hal, const SOC_VIDEO_FRAME &frame, i32 waitMs,
+         dsp::LogCaller caller = {})
+{
+    i32 result = hd_videoenc_push_in_buf(hal.path, &frame, nullptr, waitMs);
+    if (result != 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "push_in error %d!!", result);
+    return result != 0 ? -1 : 0;
 }
 
 } // namespace
@@ -192,7 +231,7 @@ i32 Venc_halCreateChn(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm, u32 useRot
     if (dsp::isFilm(prm->videoType))
         if (i32 result = setFilmFlags(hal->path))
             return result;
-    return configure(*hal, *prm, dataMode, useRotation ? source.rotation : 0);
+    return configure(*hal, *prm, dataMode, useRotation ? source.rotation : 0, creationTexts);
 }
 
 i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
@@ -209,8 +248,14 @@ i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
         LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
         return -1;
     }
+    SOC_ENCODER_INPUT last;
+    if (i32 result = hd_videoenc_get(hal->path, SOC_ENCODER_INPUT_PARAM, &last)) {
+        LOG_ERROR("get_enc_param_in0 get = %d", result);
+        return result;
+    }
+    LOG_INFO("encwxench get dim %dx%d dir %x", last.width, last.height, last.direction);
     LOG_INFO("encwxench set %dx%d fps %d !!!", prm->width, prm->height, prm->fps);
-    return configure(*hal, *prm, dataMode, source.rotation);
+    return configure(*hal, *prm, dataMode, source.rotation, changeTexts);
 }
 
 i32 Venc_halStartChn(u32 chn)
@@ -370,13 +415,7 @@ i32 Venc_halSendFrame(u32 chn, const SAL_FRAME_BUF *frame)
     VENC_HAL_CHN *hal = findChannel(chn);
     if (!hal)
         return -1;
-    if (!hal->isStarted)
-        return 0;
-    if (i32 result = hd_videoenc_push_in_buf(hal->path, frame->pVideoFrame, nullptr, 0)) {
-        LOG_ERROR("push_in error %d!!", result);
-        return -1;
-    }
-    return 0;
+    return hal->isStarted ? push(*hal, *frame->pVideoFrame, 0) : 0;
 }
 
 i32 Venc_halInsertPic(u32 chn, const SAL_FRAME_BUF *frame)
@@ -384,25 +423,13 @@ i32 Venc_halInsertPic(u32 chn, const SAL_FRAME_BUF *frame)
     VENC_HAL_CHN *hal = findChannel(chn);
     if (!hal)
         return -1;
-    SOC_VIDEO_FRAME record = dsp::describeNv12(frame->width, frame->height, frame->phyAddr[0]);
-    if (i32 result = hd_videoenc_push_in_buf(hal->path, &record, nullptr, 0)) {
-        LOG_ERROR("push_in error %d!!", result);
-        return -1;
-    }
-    return 0;
+    return push(*hal, dsp::describeNv12(frame->width, frame->height, frame->phyAddr[0]), 0);
 }
 
 i32 VencHal_PushInFrame(u32 chn, const VENC_FUSION_BUF *fusion)
 {
     VENC_HAL_CHN *hal = findChannel(chn);
-    if (!hal)
-        return -1;
-    if (i32 result =
-            hd_videoenc_push_in_buf(hal->path, &fusion->inputFrame, nullptr, fusionWaitMs)) {
-        LOG_ERROR("push_in error %d!!", result);
-        return -1;
-    }
-    return 0;
+    return hal ? push(*hal, fusion->inputFrame, fusionWaitMs) : -1;
 }
 
 // --- Groups ------------------------------------------------------------------------------------

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "pack/mux.h"
+#include "platform/log.h"
 
 struct VENC_CHN;
 
@@ -14,6 +15,6 @@ i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish);
 namespace dsp {
 
 /** Adds a described frame to the recording, which begins with a key frame. */
-i32 packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in);
+i32 packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, LogCaller caller = {});
 
 } // namespace dsp

@@ -7,14 +7,12 @@
 
 #include "encode/venc_drv.h"
 #include "encode/venc_mp4.h"
-#include "encode/venc_usb.h"
 #include "pack/cipher_drv.h"
 #include "pack/mux.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "system/init_para.h"
 #include "system/rings.h"
 #include "system/stream_pools.h"
 
@@ -23,9 +21,6 @@ LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
 VENC_MP4_PACKER gstMuxMp4DrvCtrl[VENC_DEV_MAX][DSP_STREAM_CNT];
 
 namespace {
-
-constexpr u32 usbCameraBoard = 40;
-constexpr u32 usbCamera = 2;
 
 // --- Packers -----------------------------------------------------------------------------------
 
@@ -59,43 +54,44 @@ i32 createMp4Packer(u32 dev, u32 sub, u32 *handle)
     return 0;
 }
 
-i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &packers)
+i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &packers,
+                  dsp::LogCaller caller = {})
 {
     if (flags.ps) {
-        LOG_WARN("Create Ps ChanHandle!!!");
+        LOG_AS(caller, LOG_LEVEL_WARN, "Create Ps ChanHandle!!!");
         packers.psFlag = 1;
         if (Venc_drvMuxCreate(MUX_PS, &packers.psHandle) != 0) {
-            LOG_ERROR("Ps Pack Create Failed !!!");
+            LOG_AS(caller, LOG_LEVEL_ERROR, "Ps Pack Create Failed !!!");
             return -1;
         }
-        LOG_INFO("Mux created, PsHandle:%d", packers.psHandle);
+        LOG_AS(caller, LOG_LEVEL_INFO, "Mux created, PsHandle:%d", packers.psHandle);
     }
     if (flags.rtp) {
         packers.rtpFlag = 1;
         if (Venc_drvMuxCreate(MUX_RTP, &packers.rtpHandle) != 0) {
-            LOG_ERROR("RTP Pack Create Failed !!!");
+            LOG_AS(caller, LOG_LEVEL_ERROR, "RTP Pack Create Failed !!!");
             return -1;
         }
-        LOG_INFO("Mux created, RtpHandle:%d", packers.rtpHandle);
+        LOG_AS(caller, LOG_LEVEL_INFO, "Mux created, RtpHandle:%d", packers.rtpHandle);
     }
     if (flags.mp4) {
-        LOG_WARN("Create Mp4 ChanHandle!!!");
+        LOG_AS(caller, LOG_LEVEL_WARN, "Create Mp4 ChanHandle!!!");
         packers.mp4Flag = 1;
         if (createMp4Packer(dev, sub, &packers.mp4Handle) != 0) {
-            LOG_ERROR("Mp4 Pack Create Failed !!!");
+            LOG_AS(caller, LOG_LEVEL_ERROR, "Mp4 Pack Create Failed !!!");
             return -1;
         }
-        LOG_INFO("Mux created, Mp4Handle:%d", packers.mp4Handle);
+        LOG_AS(caller, LOG_LEVEL_INFO, "Mux created, Mp4Handle:%d", packers.mp4Handle);
     }
 
     u32 kind = MUX_KIND_VIDEO;
     if (i32 result = MuxControl(MUX_StreamSize, &kind, &packers.outBufSize)) {
-        LOG_ERROR("MuxControl idx %d err %#x", MUX_StreamSize, result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "MuxControl idx %d err %#x", MUX_StreamSize, result);
         return -1;
     }
     packers.outBuf = static_cast<u8 *>(SAL_memAlloc(packers.outBufSize, "VencMuxOutBuf"));
     if (!packers.outBuf) {
-        LOG_ERROR("packOutputBuf malloc err ");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "packOutputBuf malloc err ");
         return -1;
     }
     return 0;
@@ -104,14 +100,15 @@ i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &
 // --- Description of a frame --------------------------------------------------------------------
 
 /** The units of the channel's last frame, as their number tells what it is. */
-i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
+i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
 {
     const VENC_FRAME_INFO &frame = chn.frame;
     bool isH265 = chn.prm.videoType == VIDEO_ENC_TYPE_H265;
     switch (chn.prm.videoType) {
     case VIDEO_ENC_TYPE_MJPEG:
         if (frame.uiNaluNum != 1) {
-            LOG_ERROR("NaluNum %d err", frame.uiNaluNum);
+            LOG_AS(caller, LOG_LEVEL_ERROR, "NaluNum %d err", frame.uiNaluNum);
+            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvSetH264MuxInfo err");
             return -1;
         }
         in.pNaluAddr[0] = frame.jpeg.addr;
@@ -138,7 +135,7 @@ i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
         }
         return 0;
     default:
-        LOG_ERROR("unknow type ");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "unknow type ");
         return -1;
     }
 }
@@ -154,13 +151,13 @@ u64 takeTime(VENC_FRAME_INFO &frame)
     return time;
 }
 
-i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
+i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
 {
-    if (describeUnits(chn, in) != 0)
+    if (describeUnits(chn, in, caller) != 0)
         return -1;
     if (chn.frame.fps == 0) {
-        LOG_ERROR("Fps %d,pRemainCnt %p, err", chn.frame.fps,
-                  static_cast<void *>(&chn.frame.remainderCnt));
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Fps %d,pRemainCnt %p, err", chn.frame.fps,
+               static_cast<void *>(&chn.frame.remainderCnt));
         return -1;
     }
     in.bVideo = 1;
@@ -177,43 +174,20 @@ i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 
 // --- Into the pools ----------------------------------------------------------------------------
 
-struct PoolSizes {
-    u32 network;
-    u32 record;
-};
-
-i32 findPoolSizes(const VENC_CHN &chn, PoolSizes &sizes)
-{
-    const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
-    if (para.boardType == usbCameraBoard && chn.DevChan == usbCamera &&
-        chn.SubChan == MAIN_STREAM_CHN) {
-        const USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara();
-        if (!usb) {
-            LOG_ERROR("!!!pstIrisInitPara is null ");
-            return -1;
-        }
-        sizes = {usb->netPool.TotalLen, usb->recPool.TotalLen};
-    } else {
-        sizes = {para.netPool[chn.SubChan][chn.DevChan].TotalLen,
-                 para.recPool[chn.SubChan][chn.DevChan].TotalLen};
-    }
-    return 0;
-}
-
-i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
+i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
 {
     in.uiChan = chn.packers.psHandle;
     if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
-        LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "MuxControl idx %d err %#x", MUX_Process, result);
         return -1;
     }
     if (chn.savePs)
         dsp::savePacked(chn, "ps", in);
-    return dsp::recordPacked(chn, in);
+    return dsp::recordPacked(chn, in, caller);
 }
 
 /** Hands the frame to the encryption of the first camera's streams; longer ones are cut. */
-void encrypt(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &in)
+void encrypt(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
 {
     auto copy = [](u8 *to, u32 capacity, const u8 *from, u32 length) {
         length = std::min(length, capacity);
@@ -232,36 +206,36 @@ void encrypt(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &in)
         slot->ppsLen = copy(slot->pps, sizeof(slot->pps), in.pPpsAddr, in.uiPpsLen);
     }
     if (Cipher_drvPutFullStreamData(chn.SubChan, slot) != 0)
-        LOG_ERROR("Cipher_drvPutFullStreamData put data error!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Cipher_drvPutFullStreamData put data error!");
 }
 
-i32 packRtp(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
+i32 packRtp(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
 {
     if (chn.DevChan == 0)
-        encrypt(chn, in);
+        encrypt(chn, in, caller);
     in.uiChan = chn.packers.rtpHandle;
     if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
-        LOG_ERROR("MuxControl idx %d err %x", MUX_Process, result);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "MuxControl idx %d err %x", MUX_Process, result);
         return -1;
     }
     if (chn.saveRtp)
         dsp::savePacked(chn, "rtp", in);
     NET_POOL_WRITE write = {in.pOutBuf, in.uiOutLen, 1};
     if (SystemPrm_writeToNetPool(chn.DevChan, chn.SubChan, &write) != 0) {
-        LOG_ERROR("writeToNetPool ERROR !");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "writeToNetPool ERROR !");
         return -1;
     }
     return 0;
 }
 
-i32 countFrame(VENC_FPS_STAT &stat)
+i32 countFrame(VENC_FPS_STAT &stat, dsp::LogCaller caller = {})
 {
     constexpr u64 windowUs = 60'000'000;
     constexpr u32 windowSeconds = 60;
     stat.outFrameCnt++;
     u64 now;
     if (SAL_getCurrentTimeUs(&now) != 0) {
-        LOG_ERROR("getCurrentTime ERROR !");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "getCurrentTime ERROR !");
         return -1;
     }
     if (now - stat.startTime >= windowUs) {
@@ -282,7 +256,7 @@ void dsp::savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_
     SAL_WriteFile(path, packed.pOutBuf, packed.uiOutLen);
 }
 
-i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed)
+i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed, LogCaller caller)
 {
     REC_POOL_WRITE write = {};
     write.data = packed.pOutBuf;
@@ -294,7 +268,7 @@ i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed)
     write.pts = packed.u64Pts;
     write.frameLength = packed.uiOutLen << 1 | 1;
     if (SystemPrm_writeRecPool(chn.DevChan, chn.SubChan, &write) != 0) {
-        LOG_ERROR("writeRecPool ERROR !");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "writeRecPool ERROR !");
         return -1;
     }
     return 0;
@@ -318,10 +292,8 @@ i32 Venc_drvMuxCreate(u32 type, u32 *handle)
 
 i32 Venc_drvPackCreate(u32 dev, u32 sub, const VENC_PACK_FLAGS *flags, VENC_PACKERS *packers)
 {
-    if (!flags || !packers) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({flags, packers}))
         return -1;
-    }
     LOG_WARN("Create video Pack ch:%d!!!", dev);
     *packers = {};
     packers->devChan = dev;
@@ -335,26 +307,27 @@ i32 Venc_drvPackCreate(u32 dev, u32 sub, const VENC_PACK_FLAGS *flags, VENC_PACK
 
 i32 Venc_drvFramePack(VENC_CHN *chn)
 {
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn}))
         return -1;
-    }
     MUX_IN_DATA_BUFF in = {};
     if (describeFrame(*chn, in) != 0) {
         LOG_ERROR("Venc_SetMuxInInfo err !!!");
         return -1;
     }
-    PoolSizes pools;
-    if (findPoolSizes(*chn, pools) != 0)
+    auto pools = dsp::findStreamPools(chn->DevChan, chn->SubChan);
+    if (!pools) {
+        LOG_ERROR("!!!pstIrisInitPara is null ");
         return -1;
+    }
+    u32 liveLength = pools->net->TotalLen;
     const VENC_PACKERS &packers = chn->packers;
-    if (packers.psFlag && pools.record && packPs(*chn, in) != 0)
+    if (packers.psFlag && pools->rec->TotalLen && packPs(*chn, in) != 0)
         return -1;
     if (packers.mp4Flag && dsp::packMp4(*chn, in) != 0)
         return -1;
-    if (packers.rtpFlag && pools.network == 0)
+    if (packers.rtpFlag && liveLength == 0)
         LOG_ERROR("DevChan %d SubChan %d RtpBufTotalLen is %d!", chn->DevChan, chn->SubChan,
-                  pools.network);
+                  liveLength);
     else if (packers.rtpFlag && packRtp(*chn, in) != 0)
         return -1;
     return countFrame(chn->fpsStat);

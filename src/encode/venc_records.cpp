@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "encode/venc_hal.h"
-#include "platform/log.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -15,7 +14,6 @@ namespace dsp {
 namespace {
 
 constexpr u32 bufferMs = 3000;
-constexpr u32 usbCameraBoard = 40;
 constexpr u32 usbCameraHeight = 1200;
 
 u32 socCodec(u32 videoType)
@@ -56,7 +54,8 @@ SOC_ENCODER_CONFIG encoderConfig(u32 videoType, const VIDEO_MATRIX_INFO &source)
     config.maxHeight = source.captHeight;
     config.maxBitRate = smallPictures.contains(board) ? 0x200000 : 0x800000;
     if (isFilm(videoType)) {
-        config.maxHeight = board == usbCameraBoard ? usbCameraHeight : source.captHeight;
+        config.maxHeight =
+            SystemPrm_isDevSupportUsbCam() == 0 ? usbCameraHeight : source.captHeight;
         config.maxBitRate = smallFilms.contains(board) ? 0x400000 : 0x800000;
     }
     config.bufferMs = bufferMs;
@@ -65,7 +64,8 @@ SOC_ENCODER_CONFIG encoderConfig(u32 videoType, const VIDEO_MATRIX_INFO &source)
     return config;
 }
 
-SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation)
+SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation,
+                               LogCaller caller)
 {
     constexpr u32 palRate = 25, ntscRate = 30;
     SOC_ENCODER_INPUT input = {};
@@ -76,8 +76,8 @@ SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotati
     if (isTurnedByEncoder(prm.videoType, dataMode, rotation)) {
         std::swap(input.width, input.height);
         input.direction = SOC_TURN_90;
-        LOG_WARN("video_in_param dir: %d, dim.w: %d, dim.h: %d", input.direction, input.width,
-                 input.height);
+        LOG_AS(caller, LOG_LEVEL_WARN, "video_in_param dir: %d, dim.w: %d, dim.h: %d",
+               input.direction, input.width, input.height);
     }
     return input;
 }

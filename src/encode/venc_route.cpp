@@ -20,7 +20,7 @@ constexpr u32 idleMs = 100;
 constexpr u32 noFrameYet = 255;
 
 /** Hands one picture to the streams: the first camera's are scaled on the way. */
-void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame)
+void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame, dsp::LogCaller caller = {})
 {
     if (!route.isSecondary) {
         Venc_drvSendRouteFrame(&route, &frame);
@@ -30,38 +30,50 @@ void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame)
         VENC_CHN *chn = route.channels[sub];
         i32 result = chn ? Venc_halSendFrame(chn->slot, &frame) : 0;
         if (result != 0)
-            LOG_ERROR("Venc_halInsertPic %d %d!!", result, route.mask.load());
+            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halInsertPic %d %d!!", result, route.mask.load());
     }
 }
 
-/** Sends the newest picture of a producer that gives it as often as it is asked. */
-template <auto get, auto put>
-bool sendLatest(VENC_ROUTE &route, u32 chan, u32 &lastSent)
+/** A producer that gives its newest picture as often as it is asked. */
+struct LatestPictures {
+    i32 (*get)(u32 chan, LATEST_FRAME_REF *ref);
+    i32 (*put)(u32 chan, const LATEST_FRAME_REF *ref);
+    const char *putFailure;
+};
+
+constexpr LatestPictures livePictures = {FrameOut_drvGetFrame, FrameOut_drvPutFrame,
+                                         "FrameOut_drvPutFrame FAILED !"};
+constexpr LatestPictures fusedPictures = {Eif_drvGetFrame, Eif_drvPutFrame,
+                                          "Eif Put Frame Failed !!!"};
+
+/** Sends the newest picture unless it was the last one already. */
+bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u32 &lastSent,
+                dsp::LogCaller caller = {})
 {
     LATEST_FRAME_REF ref = {};
-    if (get(chan, &ref) != 0)
+    if (pictures.get(chan, &ref) != 0)
         return false;
     bool isNew = ref.frame->frameNum != lastSent;
     if (isNew) {
-        send(route, *ref.frame);
+        send(route, *ref.frame, caller);
         lastSent = ref.frame->frameNum;
     }
-    if (put(chan, &ref) != 0)
-        LOG_ERROR("FrameOut_drvPutFrame FAILED !");
+    if (pictures.put(chan, &ref) != 0)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", pictures.putFailure);
     return isNew;
 }
 
 /** Waits for the next picture of the frame distribution, which gives each one once. */
-bool sendNext(VENC_ROUTE &route)
+bool sendNext(VENC_ROUTE &route, dsp::LogCaller caller = {})
 {
     SAL_FRAME_BUF frame = {};
     if (DUP_askChanGetFrame(route.dupHandle, &frame) != 0) {
-        LOG_ERROR("Venc_drvCopyDupFrame FAILED !");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvCopyDupFrame FAILED !");
         return false;
     }
-    send(route, frame);
+    send(route, frame, caller);
     if (DUP_askChanPutFrame(route.dupHandle, &frame) != 0)
-        LOG_ERROR("Venc_drvCopyDupFrame FAILED !");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvCopyDupFrame FAILED !");
     return true;
 }
 
@@ -71,8 +83,6 @@ void *Venc_drvSendDataThrMain(void *arg)
     LOG_WARN("Venc Drv Send Data Thr Created.");
     ENTER_THREAD("Venc_drvSendDataThrMain");
 
-    constexpr auto sendFused = sendLatest<Eif_drvGetFrame, Eif_drvPutFrame>;
-    constexpr auto sendLive = sendLatest<FrameOut_drvGetFrame, FrameOut_drvPutFrame>;
     bool hasLatestFrames = BoardTypeParse_useFrameOut() == 0;
     u32 lastSent = noFrameYet;
     dsp::FrameRate rate;
@@ -83,10 +93,13 @@ void *Venc_drvSendDataThrMain(void *arg)
         }
         if (auto fps = rate.due(gstVencDrvCtrl.FpsTime))
             LOG_INFO("Video Frame Send Route Fps :[%d] !!!", *fps);
-        bool showsFusion = !route.isSecondary && Venc_drvEifIsStarted() == 0;
-        bool isSent = showsFusion       ? sendFused(route, 0, lastSent)
-                      : hasLatestFrames ? sendLive(route, route.isSecondary, lastSent)
-                                        : sendNext(route);
+        bool isSent;
+        if (!route.isSecondary && Venc_drvEifIsStarted() == 0)
+            isSent = sendLatest(route, fusedPictures, 0, lastSent);
+        else if (hasLatestFrames)
+            isSent = sendLatest(route, livePictures, route.isSecondary, lastSent);
+        else
+            isSent = sendNext(route);
         if (isSent)
             rate.count();
         SAL_msleep(pollMs);
@@ -108,11 +121,9 @@ i32 Venc_drvInitDataSource(VENC_CHN *chn, VENC_ROUTE *route)
     }
     route->isSecondary = chn->DevChan != 0;
     if (!route->isSecondary) {
-        VIDEO_MATRIX_INFO source = {};
-        if (Capt_drvGetSrcPicInfo(&source) != 0) {
-            LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+        VIDEO_MATRIX_INFO source;
+        if (!dsp::readSource(source))
             return -1;
-        }
         if (Venc_halInitVideoProc(&route->proc, source.width, source.height) != 0) {
             LOG_ERROR("Venc Init Video Proc Failed !!!");
             return -1;

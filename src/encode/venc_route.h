@@ -15,11 +15,11 @@ struct VENC_CHN;
 
 struct VENC_ROUTE {
     u32 isSecondary; // of a camera other than the first: its encoders scale the pictures themselves
-    u32 isCreated;
+    std::atomic<u32> isCreated;
     DUP_CHAN_HANDLE *dupHandle; // on boards without latest-frame outputs
     VENC_PROC_CTRL proc;
     pthread_t thread;
-    SAL_MUTEX *lock;       // of all the above, and of changes of the two below
+    SAL_MUTEX *lock;       // of all the above
     std::atomic<u32> mask; // bit n: stream n is routed
     std::atomic<VENC_CHN *> channels[DSP_STREAM_CNT];
 };

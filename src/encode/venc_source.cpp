@@ -2,17 +2,14 @@
 #include "encode/venc_source.h"
 
 #include "capture/capt_geometry.h"
+#include "encode/venc_usb.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 #include "vproc/eif_drv.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
 
 namespace {
-
-constexpr u32 usbCameraBoard = 40;
-constexpr u32 usbCamera = 2;
 
 VENC_ROUTE &routeOf(const VENC_CHN &chn)
 {
@@ -33,26 +30,27 @@ u32 boundPathType(const VENC_CHN &chn, const VIDEO_MATRIX_INFO &source)
         return DUP_CHN_3DNR_PATH;
     if (dsp::isTurnedUpright(source) && size.width == 1280 && size.height == 720)
         return DUP_CHN_EXTENDED_PATH;
-    if (SystemPrm_getDevBoardType() == usbCameraBoard && chn.DevChan == usbCamera)
+    if (SystemPrm_isDevSupportUsbCam() == 0 && chn.DevChan == VENC_USB_DEV)
         return DUP_CHN_EXTENDED_PATH;
     return DUP_CHN_PHYSICAL_PATH;
 }
 
 /** Opens the channel's way into the frame distribution for pictures of the camera's size. */
-i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &source)
+i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &source,
+               dsp::LogCaller caller = {})
 {
     DUP_CHAN_HANDLE *&handle = dupHandleOf(chn);
     if (!handle) {
         DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, flags, pathType};
         if (i32 result = DUP_askCreateChan(chn.DevChan, &handle, &ask)) {
-            LOG_ERROR("DUP_askCreateChan failed, ret 0x%x ", result);
+            LOG_AS(caller, LOG_LEVEL_ERROR, "DUP_askCreateChan failed, ret 0x%x ", result);
             return -1;
         }
-        LOG_INFO("Dup Ask Created Chn, DataRecvMode %s !!!",
-                 flags == DUP_OPS_FLAG_QUE ? "DUP_OPS_FLAG_QUE" : "DUP_OPS_FLAG_COPY");
+        LOG_AS(caller, LOG_LEVEL_INFO, "Dup Ask Created Chn, DataRecvMode %s !!!",
+               flags == DUP_OPS_FLAG_QUE ? "DUP_OPS_FLAG_QUE" : "DUP_OPS_FLAG_COPY");
     }
     if (Venc_drvSetEncCrop(&chn, &chn.prm, 0, 1) != 0) {
-        LOG_ERROR("Venc_drvSetEncCrop err !!!");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvSetEncCrop err !!!");
         return -1;
     }
     // Boards that bind capture to processing deliver upright pictures.
@@ -61,21 +59,19 @@ i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &
         size = {source.width, source.height};
     DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN_RES, &size};
     if (handle->SetBlitPrm(handle, &command) != 0) {
-        LOG_ERROR("dup set param error !");
+        LOG_AS(caller, LOG_LEVEL_ERROR, "dup set param error !");
         return -1;
     }
     return 0;
 }
 
-i32 openCopied(VENC_CHN &chn)
+i32 openCopied(VENC_CHN &chn, dsp::LogCaller caller = {})
 {
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source, caller))
         return -1;
-    }
     u32 pathType = dsp::isTurnedUpright(source) ? DUP_CHN_EXTENDED_PATH : DUP_CHN_PHYSICAL_PATH;
-    return openPulled(chn, DUP_OPS_FLAG_COPY, pathType, source);
+    return openPulled(chn, DUP_OPS_FLAG_COPY, pathType, source, caller);
 }
 
 } // namespace
@@ -89,12 +85,11 @@ u32 dsp::liveDataMode(VENC_CHN &chn)
 
 i32 Venc_drvGetDataSource(VENC_CHN *chn)
 {
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn}))
         return -1;
-    }
-    LOG_INFO("Venc Dev %d Chn %d Data Src %d !!!", chn->DevChan, chn->SubChan, chn->DataRecvMode);
-    switch (chn->DataRecvMode) {
+    u32 mode = chn->DataRecvMode;
+    LOG_INFO("Venc Dev %d Chn %d Data Src %d !!!", chn->DevChan, chn->SubChan, mode);
+    switch (mode) {
     case VENC_MODE_ROUTE:
         if (BoardTypeParse_useFrameOut() != 0 &&
             Venc_drvSwitchQueStatus(chn, &routeOf(*chn)) != 0) {
@@ -108,25 +103,23 @@ i32 Venc_drvGetDataSource(VENC_CHN *chn)
         return 0;
     case VENC_MODE_BIND:
     case VENC_MODE_COPY:
-        if ((chn->DataRecvMode == VENC_MODE_BIND ? Venc_drvSwitchBindStatus(chn, 1)
-                                                 : openCopied(*chn)) != 0) {
+        if ((mode == VENC_MODE_BIND ? Venc_drvSwitchBindStatus(chn, 1) : openCopied(*chn)) != 0) {
             LOG_ERROR("Venc_drvSwitchBindStatus err !!!");
             return -1;
         }
         return 0;
     default:
-        LOG_INFO("Venc Chn Recv Mode is %x !!!", chn->DataRecvMode);
+        LOG_INFO("Venc Chn Recv Mode is %x !!!", mode);
         return 0;
     }
 }
 
 i32 Venc_drvPutDataSource(VENC_CHN *chn)
 {
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn}))
         return -1;
-    }
-    switch (chn->DataRecvMode) {
+    u32 mode = chn->DataRecvMode;
+    switch (mode) {
     case VENC_MODE_ROUTE:
         if (Venc_drvDelToSrcRoute(chn->SubChan, &chn->slot, &routeOf(*chn)) != 0) {
             LOG_ERROR("Venc_drvAddToSrcRoute err !!!");
@@ -140,17 +133,15 @@ i32 Venc_drvPutDataSource(VENC_CHN *chn)
         }
         return 0;
     default:
-        LOG_INFO("Venc Chn Recv Mode is %x !!!", chn->DataRecvMode);
+        LOG_INFO("Venc Chn Recv Mode is %x !!!", mode);
         return 0;
     }
 }
 
 i32 Venc_drvStartRecvStream(VENC_CHN *chn)
 {
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn}))
         return -1;
-    }
     dsp::MutexGuard guard(chn->lock);
     if (chn->isReceiving) {
         LOG_WARN("Tsk is started !!!");
@@ -171,10 +162,8 @@ i32 Venc_drvStartRecvStream(VENC_CHN *chn)
 
 i32 Venc_drvStopRecvStream(VENC_CHN *chn)
 {
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
+    if (!dsp::areGiven({chn}))
         return -1;
-    }
     dsp::MutexGuard guard(chn->lock);
     if (!chn->isReceiving || !chn->IsTaskRun) {
         LOG_WARN("Tsk is waiting or not running!!!");
@@ -190,18 +179,12 @@ i32 Venc_drvStopRecvStream(VENC_CHN *chn)
 
 i32 Venc_drvSwitchBindStatus(VENC_CHN *chn, u32 bind)
 {
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source) || !dsp::areGiven({chn}))
         return -1;
-    }
-    if (!chn) {
-        LOG_ERROR("empty input !!!");
-        return -1;
-    }
     DUP_CHAN_HANDLE *&handle = dupHandleOf(*chn);
     LOG_INFO("dupOutChnHandle %p %d %d %d", static_cast<void *>(handle), chn->DevChan, chn->SubChan,
-             chn->isInfrared);
+             chn->isInfrared.load());
     if (!handle) {
         DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, DUP_OPS_FLAG_BOUND, boundPathType(*chn, source)};
         LOG_WARN("DUP_askCreateChan chan %d path_type %d!!!", chn->DevChan, ask.pathType);
@@ -230,11 +213,9 @@ i32 Venc_drvSwitchBindStatus(VENC_CHN *chn, u32 bind)
 
 i32 Venc_drvSwitchQueStatus(VENC_CHN *chn, VENC_ROUTE *route)
 {
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source))
         return -1;
-    }
     dsp::MutexGuard guard(route->lock);
     if (route->dupHandle) {
         dupHandleOf(*chn) = route->dupHandle;
@@ -255,15 +236,9 @@ i32 Venc_drvSwitchQueStatus(VENC_CHN *chn, VENC_ROUTE *route)
 // other would stand still.
 i32 Venc_drvSwitchVisrc(VENC_CHN *dst, VENC_CHN *src, u32 ir)
 {
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source) || !dsp::areGiven({dst, src}))
         return -1;
-    }
-    if (!dst || !src) {
-        LOG_ERROR("empty input !!!");
-        return -1;
-    }
     if (!ir) {
         dst->DataRecvMode = dsp::liveDataMode(*dst);
         return 0;

@@ -19,7 +19,7 @@ namespace {
 constexpr u32 pauseMs = 10;
 
 /** Appends a frame to the channel's debug file. */
-void saveFrame(const VENC_CHN &chn)
+void saveFrame(const VENC_CHN &chn, dsp::LogCaller caller = {})
 {
     struct Codec {
         u32 videoType;
@@ -34,11 +34,12 @@ void saveFrame(const VENC_CHN &chn)
     const VENC_FRAME_INFO &frame = chn.frame;
     const Codec *codec = std::ranges::find(codecs, chn.prm.videoType, &Codec::videoType);
     if (codec == std::end(codecs)) {
-        LOG_ERROR("videoType %d !!!", chn.prm.videoType);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "videoType %d !!!", chn.prm.videoType);
         return;
     }
     if (frame.uiNaluNum != 1 && frame.uiNaluNum != codec->keyUnits) {
-        LOG_ERROR("videoType %d,uiNaluNum %d !!!", chn.prm.videoType, frame.uiNaluNum);
+        LOG_AS(caller, LOG_LEVEL_ERROR, "videoType %d,uiNaluNum %d !!!", chn.prm.videoType,
+               frame.uiNaluNum);
         return;
     }
     char path[64];
@@ -48,10 +49,26 @@ void saveFrame(const VENC_CHN &chn)
             SAL_WriteFile(path, unit.addr, unit.len);
 }
 
+i32 Venc_drvGetFrame(VENC_CHN &chn)
+{
+    i32 result = Venc_halGetFrame(chn.slot, &chn.frame);
+    if (result != 0)
+        LOG_ERROR("GetFrame err,chan %d,VideoType %d !!!", chn.slot, chn.prm.videoType);
+    return result;
+}
+
+i32 Venc_drvPutFrame(const VENC_CHN &chn)
+{
+    i32 result = Venc_halPutFrame(chn.slot);
+    if (result != 0)
+        LOG_ERROR("VencHal_putFrame Failed !!!");
+    return result;
+}
+
 i32 Venc_drvFrameProcess(VENC_CHN &chn)
 {
-    if (Venc_halGetFrame(chn.slot, &chn.frame) != 0) {
-        LOG_ERROR("GetFrame err,chan %d,VideoType %d !!!", chn.slot, chn.prm.videoType);
+    if (Venc_drvGetFrame(chn) != 0) {
+        LOG_ERROR("Venc_drvGetFrame err.");
         return -1;
     }
     if (chn.saveStream)
@@ -60,27 +77,29 @@ i32 Venc_drvFrameProcess(VENC_CHN &chn)
         LOG_ERROR("Venc_drvFramePack err !!!");
     if (chn.privType == VENC_PRIV_PACKETS && chn.privValue)
         Vca_vencMakeAlgPack(&chn);
-    if (Venc_halPutFrame(chn.slot) != 0) {
-        LOG_ERROR("VencHal_putFrame Failed !!!");
+    if (Venc_drvPutFrame(chn) != 0) {
+        LOG_ERROR("Venc_drvPutFrame fail");
         return -1;
     }
     return 0;
 }
 
 /** One turn under the channel's lock; false when the channel is deleted. */
-bool takeTurn(VENC_CHN &chn)
+bool takeTurn(VENC_CHN &chn, dsp::LogCaller caller = {})
 {
     dsp::MutexGuard guard(chn.lock);
     if (chn.IsTaskRun && chn.isReceiving) {
         if (Venc_drvFrameProcess(chn) != 0)
-            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
+            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc Dev %d Chan %d Frame Process err !!!",
+                   chn.DevChan, chn.SubChan);
         if (Venc_drvBackOut(&chn, 0) != 0)
-            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
+            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc Dev %d Chan %d Frame Process err !!!",
+                   chn.DevChan, chn.SubChan);
     }
     while (chn.IsTaskRun && !chn.isReceiving) {
-        LOG_WARN("Dev %d Chan %d task sleep !", chn.DevChan, chn.SubChan);
+        LOG_AS(caller, LOG_LEVEL_WARN, "Dev %d Chan %d task sleep !", chn.DevChan, chn.SubChan);
         SAL_mutexWait(chn.lock);
-        LOG_WARN("Dev %d Chan %d task wake up !", chn.DevChan, chn.SubChan);
+        LOG_AS(caller, LOG_LEVEL_WARN, "Dev %d Chan %d task wake up !", chn.DevChan, chn.SubChan);
     }
     return chn.IsTaskRun;
 }

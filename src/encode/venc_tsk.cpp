@@ -11,7 +11,9 @@
 #include "encode/venc_usb.h"
 #include "platform/log.h"
 #include "system/board_set.h"
+#include "system/capabilities.h"
 #include "system/init_para.h"
+#include "system/stream_pools.h"
 
 LOG_SOURCE("DSP_VENC", "venc_tsk");
 
@@ -22,47 +24,25 @@ namespace {
 constexpr dsp::BoardSet boardsWithoutVideo = {123};
 constexpr dsp::BoardSet boardsWithOneFullHdStream = {104, 106, 118, 126, 128};
 
-constexpr u32 usbCameraBoard = 40;
-constexpr u32 usbCamera = 2;
 constexpr u32 infraredCamera = 1;
 
-/** The record of a stream; a refusal is logged in the command's name. */
-VENC_TSK_STREAM *findStream(u32 dev, u32 sub, const char *function = __builtin_FUNCTION(),
-                            int line = __builtin_LINE())
+/** The record of a stream. A refusal is logged in the command's name, with camera and stream. */
+VENC_TSK_STREAM *findStream(u32 dev, u32 sub, const char *refusal = "Not enough Chan !!!",
+                            dsp::LogCaller caller = {})
 {
     if (dev < gstVencTskCtrl.devCnt && sub < DSP_STREAM_CNT)
         return &gstVencTskCtrl.streams[dev][sub];
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line, "Not enough Chan !!!");
+    LOG_AS(caller, LOG_LEVEL_ERROR, refusal, dev, sub);
     return nullptr;
 }
 
-bool hasNetPool(u32 dev, u32 sub, const char *function = __builtin_FUNCTION(),
-                int line = __builtin_LINE())
+bool hasNetPool(u32 dev, u32 sub, dsp::LogCaller caller = {})
 {
-    const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
-    const NET_POOL_INFO *pool = &para.netPool[sub][dev];
-    if (para.boardType == usbCameraBoard && dev == usbCamera && sub == MAIN_STREAM_CHN) {
-        const USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara();
-        pool = usb ? &usb->netPool : nullptr;
-    }
-    if (pool && pool->vAddr)
+    auto pools = dsp::findStreamPools(dev, sub);
+    if (pools && pools->net->vAddr)
         return true;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, line,
-                  "netPool vAddr is NULL ( DevChan %d SubChan %d )!!!", dev, sub);
+    LOG_AS(caller, LOG_LEVEL_ERROR, "netPool vAddr is NULL ( DevChan %d SubChan %d )!!!", dev, sub);
     return false;
-}
-
-/** Gives a stream its channel, which it keeps for good. */
-i32 claimChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream)
-{
-    if (stream.isAdded)
-        return 0;
-    if (Venc_drvAddChan(dev, sub, &stream.prm, &stream.chn) != 0) {
-        LOG_ERROR("Venc_drvAddChan fail!");
-        return -1;
-    }
-    stream.isAdded = 1;
-    return 0;
 }
 
 i32 Venc_tskStopMp4Pack(VENC_TSK_STREAM &stream)
@@ -78,24 +58,44 @@ i32 Venc_tskStopMp4Pack(VENC_TSK_STREAM &stream)
     return 0;
 }
 
-/** Some boards encode only one stream of each camera in full size. */
+/**
+ * Some boards encode only one stream of each camera in full size. A stream that stands counts with
+ * the size in which it will start.
+ */
 bool isSecondFullHd(u32 dev, u32 sub, const VENC_CHN_PRM &prm)
 {
     auto isFullHd = [](const VENC_CHN_PRM &size) {
         return size.width == 1920 && size.height == 1080;
     };
-    const auto &streams = gstVencTskCtrl.streams[dev];
     if (!boardsWithOneFullHdStream.contains(SystemPrm_getDevBoardType()) || !isFullHd(prm))
         return false;
-    return std::ranges::any_of(streams, [&](const VENC_TSK_STREAM &other) {
-        return &other != &streams[sub] && other.isAdded && isFullHd(other.chn->prm) &&
-               !other.isInfrared && !streams[sub].isInfrared;
-    });
+    u32 others = 0;
+    for (VENC_TSK_STREAM &stream : gstVencTskCtrl.streams[dev]) {
+        dsp::MutexGuard guard(stream.lock);
+        bool isOwn = &stream == &gstVencTskCtrl.streams[dev][sub];
+        if (isOwn && stream.isInfrared)
+            return false; // the picture is the other camera's
+        others += !isOwn && !stream.isInfrared && isFullHd(stream.prm);
+    }
+    return others > 0;
+}
+
+i32 Venc_tskForceIFrame(VENC_TSK_STREAM &stream)
+{
+    if (!stream.isStarted) {
+        LOG_ERROR("Your must start venc first !!!");
+        return -1;
+    }
+    if (Venc_drvRequestIDR(stream.chn) != 0) {
+        LOG_ERROR("Venc_drvRequestIDR Failed!");
+        return -1;
+    }
+    return 0;
 }
 
 i32 Venc_tskSetParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_CHN_PRM &prm)
 {
-    if (claimChannel(dev, sub, stream) != 0)
+    if (dsp::claimVencChannel(dev, sub, stream) != 0)
         return -1;
     stream.prm = prm;
     LOG_WARN("Dev %d,Chn %d,set w %d,h %d,standard %d,fps %d,gop %d,bpsType %d,bps %d,videoType "
@@ -109,6 +109,7 @@ i32 Venc_tskSetParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_CHN_P
     if (Venc_drvIsNeedRebuild(stream.chn, &prm)) {
         if (Venc_drvRebuild(stream.chn, &prm) != 0) {
             LOG_ERROR("Venc_drvRebuild fail!");
+            stream.isStarted = stream.chn->IsTaskRun; // as before the change, or not at all
             return -1;
         }
     } else if (Venc_drvSwitchPrm(stream.chn, &prm) != 0) {
@@ -155,8 +156,8 @@ i32 VENC_TskInit()
             SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstMuxMp4DrvCtrl[dev][sub].lock);
         }
     }
-    if (SystemPrm_getDevBoardType() == usbCameraBoard) {
-        VENC_CHN_PRM &usb = gstVencTskCtrl.streams[usbCamera][MAIN_STREAM_CHN].prm;
+    if (SystemPrm_isDevSupportUsbCam() == 0) {
+        VENC_CHN_PRM &usb = gstVencTskCtrl.streams[VENC_USB_DEV][MAIN_STREAM_CHN].prm;
         usb.width = 1600;
         usb.height = 1200;
     }
@@ -168,13 +169,25 @@ i32 VENC_TskInit()
     return 0;
 }
 
+i32 dsp::claimVencChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream, LogCaller caller)
+{
+    if (stream.isAdded)
+        return 0;
+    if (Venc_drvAddChan(dev, sub, &stream.prm, &stream.chn) != 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvAddChan fail!");
+        return -1;
+    }
+    stream.isAdded = 1;
+    return 0;
+}
+
 i32 Venc_tskStartEncode(u32 dev, u32 sub, VENC_TSK_STREAM *stream)
 {
     if (stream->isStarted) {
         LOG_WARN("Venc has started !!!");
         return 0;
     }
-    if (claimChannel(dev, sub, *stream) != 0)
+    if (dsp::claimVencChannel(dev, sub, *stream) != 0)
         return -1;
     if (Venc_drvSetPrivPrm(stream->chn, &stream->privPrm) != 0)
         LOG_ERROR("Venc_drvSetPrivPrm Failed!");
@@ -227,9 +240,9 @@ i32 VENC_CmdStop(u32 dev, u32 sub)
     VENC_TSK_STREAM *stream = findStream(dev, sub);
     if (!stream)
         return -1;
+    dsp::MutexGuard guard(stream->lock);
     if (Venc_tskStopMp4Pack(*stream) != 0)
         LOG_ERROR("Enc Dev %d Chan %d Venc_tskStopMp4Pack err !!!", dev, sub);
-    dsp::MutexGuard guard(stream->lock);
     if (Venc_tskStopEncode(stream) != 0) {
         LOG_ERROR("Enc Dev %d Chan %d stop Failed !!!", dev, sub);
         return -1;
@@ -244,11 +257,7 @@ i32 VENC_CmdForceIFrame(u32 dev, u32 sub)
     if (!stream)
         return -1;
     dsp::MutexGuard guard(stream->lock);
-    if (!stream->isStarted) {
-        LOG_ERROR("Your must start venc first !!!");
-        return -1;
-    }
-    if (Venc_drvRequestIDR(stream->chn) != 0) {
+    if (Venc_tskForceIFrame(*stream) != 0) {
         LOG_ERROR("Enc Dev %d Chan %d force I frame Failed !!!", dev, sub);
         return -1;
     }
@@ -262,7 +271,7 @@ i32 VENC_CmdSetPrm(u32 dev, u32 sub, const ENCODER_PARAM *param)
     if (!stream || !hasNetPool(dev, sub))
         return -1;
     VENC_CHN_PRM prm;
-    if (dsp::checkEncoderParam(param, prm) != 0) {
+    if (Venc_tskCheckPrm(param, &prm) != 0) {
         LOG_ERROR("ENCODER_PARAM illegal !!!");
         return -1;
     }
@@ -281,7 +290,7 @@ i32 VENC_CmdSetPrm(u32 dev, u32 sub, const ENCODER_PARAM *param)
 
 i32 VENC_CmdSetPrivPrm(u32 dev, u32 sub, const VENC_PRIV_PRM *prm)
 {
-    VENC_TSK_STREAM *stream = findStream(dev, sub);
+    VENC_TSK_STREAM *stream = findStream(dev, sub, "Not enough Chan, Dev %u Chn %u");
     if (!stream)
         return -1;
     if (!prm) {
@@ -312,7 +321,7 @@ i32 Venc_tskSwitchVisrc(u32 src)
         return -1;
     {
         dsp::MutexGuard guard(infrared->lock);
-        if (claimChannel(infraredCamera, SUB_STREAM_CHN, *infrared) != 0) {
+        if (dsp::claimVencChannel(infraredCamera, SUB_STREAM_CHN, *infrared) != 0) {
             LOG_ERROR("Venc_drvAddChan  1 1 fail!");
             return -1;
         }
@@ -327,7 +336,7 @@ i32 Venc_tskSwitchVisrc(u32 src)
         }
         LOG_WARN("stop venc 0 1 first !!!");
     }
-    if (claimChannel(0, SUB_STREAM_CHN, *stream) != 0) {
+    if (dsp::claimVencChannel(0, SUB_STREAM_CHN, *stream) != 0) {
         LOG_ERROR("Venc_drvAddChan  0 1 fail!");
         return -1;
     }

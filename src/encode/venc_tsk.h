@@ -4,6 +4,7 @@
 
 #include "dsp/encode.h"
 #include "encode/venc_drv.h"
+#include "platform/log.h"
 
 /** A stream as the host has set it up. */
 struct VENC_TSK_STREAM {
@@ -41,5 +42,13 @@ i32 Venc_tskSwitchVisrc(u32 src);
 i32 Venc_tskStartEncode(u32 dev, u32 sub, VENC_TSK_STREAM *stream);
 i32 Venc_tskStopEncode(VENC_TSK_STREAM *stream);
 
+i32 Venc_tskGetDupHandle(u32 dev, u32 sub, DUP_CHAN_HANDLE **out); // only checks its arguments
 const char *Venc_tskGetFuncitonList();
 }
+
+namespace dsp {
+
+/** Gives a stream its channel, which it keeps for good. Under the stream's lock. */
+i32 claimVencChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream, LogCaller caller = {});
+
+} // namespace dsp

@@ -52,7 +52,7 @@ i32 setParameters(u32 chan, void *param)
 template <auto handler>
 i32 callForUsb(u32, void *param)
 {
-    return call<handler, MAIN_STREAM_CHN>(2, param);
+    return call<handler, MAIN_STREAM_CHN>(VENC_USB_DEV, param);
 }
 
 constexpr const char *privateFailure = "Enc Set Main Encode Chn %d PrivParam Failed !!!";

@@ -2,12 +2,11 @@
 // stream, since encoder, audio and analysis write the same pool.
 #include "system/stream_pools.h"
 
-#include <optional>
-
 #include "encode/venc_usb.h"
 #include "platform/log.h"
 #include "system/board_set.h"
 #include "system/callback.h"
+#include "system/capabilities.h"
 #include "system/init_para.h"
 #include "system/shared_ring.h"
 
@@ -22,12 +21,6 @@ namespace {
 
 constexpr u32 recHeadroom = 4096; // stays free in a record pool
 
-struct StreamPools {
-    NET_POOL_INFO *net;
-    REC_POOL_INFO *rec;
-    SAL_MUTEX *lock;
-};
-
 /** The parameter block, if it has this encoder channel. */
 DSP_INIT_PARA *findBlock(u32 chan, dsp::LogCaller caller = {})
 {
@@ -41,17 +34,13 @@ STREAM_CHN streamOf(u32 stream)
                                                                   : MAIN_STREAM_CHN;
 }
 
-/** None when the USB camera's stream, which brings its own pools, was never started. */
-std::optional<StreamPools> findPools(DSP_INIT_PARA &para, u32 chan, STREAM_CHN stream,
-                                     dsp::LogCaller caller = {})
+/** The pools to write to; without any that is logged in the writer's name. */
+std::optional<dsp::StreamPools> findPools(u32 chan, STREAM_CHN stream, dsp::LogCaller caller = {})
 {
-    SAL_MUTEX *lock = dsp::poolLocks[chan][stream];
-    if (chan != 2 || stream != MAIN_STREAM_CHN || para.boardType != 40)
-        return StreamPools{&para.netPool[stream][chan], &para.recPool[stream][chan], lock};
-    if (USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara())
-        return StreamPools{&usb->netPool, &usb->recPool, lock};
-    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %u: the USB camera has no pools yet", chan);
-    return std::nullopt;
+    auto pools = dsp::findStreamPools(chan, stream);
+    if (!pools)
+        LOG_AS(caller, LOG_LEVEL_ERROR, "chan %u: the USB camera has no pools yet", chan);
+    return pools;
 }
 
 /** Never waits for the reader, which finds out from totalWLen that it was overrun. */
@@ -91,6 +80,19 @@ void indexKeyFrame(REC_POOL_INFO &pool, const REC_POOL_WRITE &frame, u32 chan, S
 
 } // namespace
 
+std::optional<dsp::StreamPools> dsp::findStreamPools(u32 chan, u32 stream)
+{
+    DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
+    SAL_MUTEX *lock = poolLocks[chan][stream];
+    bool isUsbCamera =
+        SystemPrm_isDevSupportUsbCam() == 0 && chan == VENC_USB_DEV && stream == MAIN_STREAM_CHN;
+    if (!isUsbCamera)
+        return StreamPools{&para.netPool[stream][chan], &para.recPool[stream][chan], lock};
+    if (USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara())
+        return StreamPools{&usb->netPool, &usb->recPool, lock};
+    return std::nullopt;
+}
+
 bool dsp::createPoolLocks()
 {
     for (auto &streamLocks : poolLocks)
@@ -104,10 +106,9 @@ i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request
 {
     if (!request || !request->data)
         return -1;
-    DSP_INIT_PARA *para = findBlock(chan);
-    if (!para)
+    if (!findBlock(chan))
         return -1;
-    auto pools = findPools(*para, chan, streamOf(stream));
+    auto pools = findPools(chan, streamOf(stream));
     if (!pools)
         return -1;
 
@@ -148,7 +149,7 @@ i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request)
     u32 packing = row == MAIN_STREAM_CHN ? para->mainPackFlag : para->subPackFlag;
     if (!(packing & STREAM_PACK_RECORD))
         return 0;
-    auto pools = findPools(*para, chan, row);
+    auto pools = findPools(chan, row);
     if (!pools)
         return -1;
     REC_POOL_INFO &pool = *pools->rec;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 
 #include "dsp/dsp.h"
 #include "platform/mutex.h"
@@ -43,6 +44,15 @@ i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request);
 }
 
 namespace dsp {
+
+struct StreamPools {
+    NET_POOL_INFO *net;
+    REC_POOL_INFO *rec;
+    SAL_MUTEX *lock; // of both
+};
+
+/** None for the USB camera's stream before its start command, which brings its own pools. */
+std::optional<StreamPools> findStreamPools(u32 chan, u32 stream);
 
 /** For both pools of a stream. */
 extern SAL_MUTEX *poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT];

@@ -154,10 +154,11 @@ TEST_F(EncoderHost, StaysRightWhileManyThreadsChangeItsStreams)
         auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
         while (std::chrono::steady_clock::now() < end) {
             auto [chan, stream] = streams[random() % std::size(streams)];
+            VENC_ROI_RECT region = {u32(random() % 2), 0.1F, 0.1F, 0.3F, 0.3F};
             VENC_PRIV_PRM source = {};
             source.type = VENC_PRIV_SOURCE;
             source.source = random() % 2;
-            switch (random() % 5) {
+            switch (random() % 6) {
             case 0:
                 EXPECT_EQ(send(HOST_CMD_START_ENCODE, chan, stream), 0);
                 break;
@@ -172,6 +173,9 @@ TEST_F(EncoderHost, StaysRightWhileManyThreadsChangeItsStreams)
                 break;
             case 4:
                 send(HOST_CMD_FORCE_IFRAME, chan, stream); // may have been stopped
+                break;
+            case 5:
+                SendCmdToDsp(HOST_CMD_SET_ENCODE_REGION, chan, 0, &region); // no third stream
             }
         }
     };

@@ -6,6 +6,7 @@
 #include "board/video_encoder.h"
 #include "encode/venc_tsk.h"
 #include "tests/encode/encoder_host.h"
+#include "tests/support/picture_files.h"
 #include "tests/support/wait.h"
 
 namespace {
@@ -78,7 +79,8 @@ TEST_F(EncoderHost, RefusesWhatTheCameraOrTheBoardCannotGive)
     EXPECT_EQ(configure(1, THIRD_STREAM_CHN, parameters(ENCODER_RES_640X480)), -1);
 
     VENC_ROI_RECT tooWide = {1, 0.5F, 0, 0.6F, 0.5F}, negative = {1, -1, 0, 0.5F, 0.5F};
-    for (VENC_ROI_RECT *roi : {&tooWide, &negative})
+    VENC_ROI_RECT flat = {1, 0, 0, 0.5F, 0.001F};
+    for (VENC_ROI_RECT *roi : {&tooWide, &negative, &flat})
         EXPECT_EQ(SendCmdToDsp(HOST_CMD_SET_ENCODE_REGION, 0, 0, roi), -1);
 }
 
@@ -86,11 +88,14 @@ TEST_F(EncoderHost, EncodesOneFullHdStreamOfACameraOnSmallBoards)
 {
     start(104, 1);
     EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), -1);
     ASSERT_EQ(send(HOST_CMD_START_ENCODE, 0), 0);
     EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
     EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), -1);
-    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1280X720)), 0);
     EXPECT_EQ(configure(1, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    ASSERT_EQ(send(HOST_CMD_STOP_ENCODE, 0), 0);
+    EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1280X720)), 0);
+    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
 }
 
 // The first camera's streams are scaled on their route, the second one's are bound.
@@ -174,6 +179,29 @@ TEST_P(EncoderCamera, GoesOnAsBeforeWhenAChangeFails)
     param.videoType = 7; // no codec of the encoder: the channel is built anew
     EXPECT_EQ(configure(chan, MAIN_STREAM_CHN, param), -1);
     EXPECT_TRUE(goesOn());
+
+    board::failNext("hd_videoenc_open", 2); // nor can it go back
+    param.videoType = VIDEO_ENC_TYPE_H265;
+    EXPECT_EQ(configure(chan, MAIN_STREAM_CHN, param), -1);
+    u32 frames = frameCount(chan, MAIN_STREAM_CHN);
+    EXPECT_EQ(send(HOST_CMD_START_ENCODE, chan), 0);
+    EXPECT_TRUE(waitForFrames(chan, MAIN_STREAM_CHN, frames + 1));
+}
+
+TEST_F(EncoderHost, KeepsTheLiveStreamWhenThereIsNoPictureToMerge)
+{
+    start(108, 25);
+    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, parameters(ENCODER_RES_720X1280)), 0);
+    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
+    std::vector<u8> large = test::makeJpeg({1280, 720, {0x22, 0x11, 0x11}}, [](u32, u32) {
+        return std::vector<u8>{80, 128, 128};
+    });
+    VENC_FUSION_PIC pic = {};
+    pic.data = large.data();
+    pic.size = large.size();
+    board::clearCalls();
+    EXPECT_EQ(send(HOST_CMD_START_FUSION_PIC, 1, MAIN_STREAM_CHN, &pic), -1);
+    EXPECT_EQ(board::callCount("hd_videoenc_stop"), 0U);
 }
 
 TEST_F(EncoderHost, EncodesSinglePictures)
