@@ -5,10 +5,10 @@
 //
 // It speaks on standard error; standard output is the library's console.
 #include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <ctime>
 
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
@@ -18,9 +18,14 @@
 namespace {
 
 /** Called by the library's threads, on several at once. */
-void onEvent(DSP_CB_INFO *info, void *, u32 size)
+void onEvent(DSP_CB_INFO *info, void *data, u32 size)
 {
-    fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel, size);
+    if (info->type == STREAM_ELEMENT_REC_IFRAME_INFO)
+        fprintf(stderr, "camera %u: key frame of %u bytes recorded\n", info->channel,
+                static_cast<REC_IF_INFO *>(data)->length);
+    else
+        fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
+                size);
 }
 
 void printBoard(const DSP_INIT_PARA &para)
@@ -78,16 +83,18 @@ int main(int argc, char **argv)
     for (u32 chan = 0; chan < cameras; chan++)
         streams.start(chan);
 
-    time_t start = time(nullptr);
+    using Clock = std::chrono::steady_clock;
+    auto start = Clock::now();
     timespec pause = {0, 100'000'000};
-    while (time(nullptr) < start + seconds && sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
+    while (Clock::now() < start + std::chrono::seconds(seconds) &&
+           sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
         streams.drain();
         SoftDog_tskProc();
     }
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
     streams.drain();
-    streams.print(seconds);
+    streams.print(std::chrono::duration<double>(Clock::now() - start).count());
 
     // The last call of all: it ends the process when face recognition is running.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);

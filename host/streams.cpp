@@ -18,13 +18,14 @@ struct StreamKind {
     u32 stop;
     ENCODER_RESOLUTION resolution;
     u32 bitRate;
+    u32 frameRate;
 };
 
 constexpr StreamKind kinds[] = {
     {"main", "ps", HOST_CMD_SET_ENCODE_PARAM, HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE,
-     ENCODER_RES_720X1280, 2'000'000},
+     ENCODER_RES_720X1280, 2'000'000, 15},
     {"sub", "h264", HOST_CMD_SET_SUB_ENCODE_PARAM, HOST_CMD_START_SUB_ENCODE,
-     HOST_CMD_STOP_SUB_ENCODE, ENCODER_RES_640X480, 600'000},
+     HOST_CMD_STOP_SUB_ENCODE, ENCODER_RES_640X480, 600'000, 25},
 };
 
 /** What a ring has taken since the last time, up to the writer's index. */
@@ -53,10 +54,12 @@ Streams::Streams(DSP_INIT_PARA &para, const std::string &folder) : para_(para)
         para.recPool[MAIN_STREAM_CHN][chan].TotalLen = ringLength;
         for (u32 stream = 0; stream < streamCount; stream++) {
             para.netPool[stream][chan].TotalLen = ringLength;
-            std::string name =
-                kinds[stream].name + std::to_string(chan) + "." + kinds[stream].suffix;
-            if (!folder.empty())
-                readers_[chan][stream].file = fopen((folder + "/" + name).c_str(), "wb");
+            if (folder.empty())
+                continue;
+            Reader &reader = readers_[chan][stream];
+            reader.path = folder + "/" + kinds[stream].name + std::to_string(chan) + "." +
+                          kinds[stream].suffix;
+            reader.file = fopen(reader.path.c_str(), "wb");
         }
     }
 }
@@ -77,6 +80,7 @@ void Streams::start(u32 chan)
         param.streamType = ENCODER_STREAM_AUDIO_VIDEO;
         param.resolution = kind.resolution;
         param.bps = kind.bitRate;
+        param.fps = kind.frameRate;
         if (SendCmdToDsp(kind.set, chan, 0, &param) != 0) {
             param.resolution = ENCODER_RES_1280X720; // the camera's pictures are wide
             SendCmdToDsp(kind.set, chan, 0, &param);
@@ -122,7 +126,9 @@ void Streams::print(double seconds) const
             const Reader &reader = readers_[chan][stream];
             if (reader.frames == 0)
                 continue;
-            fprintf(stderr, "camera %u, %s stream: %.1f frames and %.0f kilobits a second\n", chan,
-                    kinds[stream].name, reader.frames / seconds, reader.bytes * 8 / 1000 / seconds);
+            fprintf(stderr, "camera %u, %s stream: %.1f frames and %.0f kilobits a second%s%s\n",
+                    chan, kinds[stream].name, reader.frames / seconds,
+                    reader.bytes * 8 / 1000 / seconds, reader.file ? ", in " : "",
+                    reader.path.c_str());
         }
 }

@@ -34,6 +34,7 @@ private:
         u32 readIdx = 0; // in the live ring
         u32 frames = 0;
         u64 bytes = 0;
+        std::string path;
         FILE *file = nullptr;
     };
 
