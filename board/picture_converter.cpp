@@ -50,8 +50,10 @@ i32 PICCONV_ConvertOnePicture(void *, u32 format, const PICCONV_SOURCE *source, 
     if (!decoded)
         return refused;
 
-    thread_local std::vector<u8> converted;
     const board::Picture &picture = decoded->picture;
+    if (picture.width == 0 || picture.height == 0) // a single column or line has no chroma
+        return refused;
+    thread_local std::vector<u8> converted;
     converted.resize(size_t(picture.width) * picture.height * 3 / 2);
     board::copyToNv12(picture, board::pictureOver(converted.data(), picture.width, picture.height));
     result->data = converted.data();

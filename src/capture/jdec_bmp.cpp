@@ -107,12 +107,14 @@ i32 Jdec_drvSoftBmpProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
     }
 
     // The bottom row comes first; of an odd height the topmost row is left out.
-    const u8 *row = pPic->virAddr[0] + header.dataOffset + u64(rowBytes) * (layout.height - 1);
+    const u8 *pixels = pPic->virAddr[0] + header.dataOffset;
     u8 *luma = pOut->virAddr[0];
     u8 *chroma = luma + layout.lumaSize();
-    for (u32 y = 0; y < layout.height; y++, row -= rowBytes, luma += layout.stride) {
-        convert(row, layout.width, luma, y % 2 == 0 ? chroma : nullptr);
-        if (y % 2 == 0)
+    for (u32 y = 0; y < layout.height; y++, luma += layout.stride) {
+        const u8 *row = pixels + size_t(rowBytes) * (layout.height - 1 - y);
+        bool hasChroma = y % 2 == 0;
+        convert(row, layout.width, luma, hasChroma ? chroma : nullptr);
+        if (hasChroma)
             chroma += layout.stride;
     }
     layout.describe(*pOut);

@@ -193,6 +193,8 @@ i32 Jdec_drvUsbCamProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
     }
 
     bool wantsBmp = pOut->dataFormat == SAL_FORMAT_NV12;
+    if (wantsBmp)
+        pOut->align = 2; // a BMP is made of lines without gaps
     if (i32 result = Jdec_drvSoftJpgProc(pPic, pOut)) {
         LOG_ERROR("Jdec_drvSoftJpgProc err!");
         return result;
@@ -297,7 +299,7 @@ i32 Jdec_drvPrintVersion(u32 toConsole)
     snprintf(text, sizeof(text), "JPGD VERSION: %d.%d.%d    DATE: 20%02d.%02d.%02d", word >> 26,
              word >> 21 & 31, word >> 16 & 31, word >> 9 & 127, word >> 5 & 15, word & 31);
     if (toConsole)
-        SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "\n%s\n", text);
+        LOG_TABLE("\n%s\n", text);
     else
         LOG_INFO("%s", text);
     return 0;

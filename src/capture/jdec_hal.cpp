@@ -6,7 +6,9 @@
 
 #include "board/video_decoder.h"
 #include "capture/capt_geometry.h"
+#include "capture/jdec_picture.h"
 #include "platform/align.h"
+#include "platform/cleanup.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "system/hardware_record.h"
@@ -92,10 +94,10 @@ i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out, dsp::LogCaller cal
         LOG_AS(caller, LOG_LEVEL_ERROR, "dec dataformat 0x%x error!", frame.pixelFormat);
         return -1;
     }
-    u32 width = frame.width, height = frame.height;
-    u32 size = width * height * 3 / 2;
-    if (out.bufLen < size) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "decbuf not enough %d < %d", out.bufLen, size);
+    dsp::DecodedLayout layout(frame.width, frame.height, 0);
+    if (!layout.fits(out)) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "decbuf not enough %d < %d", out.bufLen,
+               u32(layout.size()));
         return -1;
     }
 
@@ -103,16 +105,16 @@ i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out, dsp::LogCaller cal
     auto luma = reinterpret_cast<const u8 *>(frame.callerWords[addressWord]);
     const u8 *chroma = luma + (frame.phyAddr[1] - frame.phyAddr[0]);
     u8 *line = out.virAddr[0];
-    for (u32 y = 0; y < height; y++, line += width)
-        memcpy(line, luma + size_t(pitch) * y, width);
+    for (u32 y = 0; y < layout.height; y++, line += layout.width)
+        memcpy(line, luma + size_t(pitch) * y, layout.width);
     u32 chromaStep = is422 ? 2 : 1; // 4:2:2 has a chroma line for each line
-    for (u32 y = 0; y < height / 2; y++, line += width)
-        memcpy(line, chroma + size_t(pitch) * y * chromaStep, width);
+    for (u32 y = 0; y < layout.height / 2; y++, line += layout.width)
+        memcpy(line, chroma + size_t(pitch) * y * chromaStep, layout.width);
 
-    out.width = width;
-    out.height = height;
-    out.virAddr[1] = out.virAddr[0] + width * height;
-    out.bufLen = size;
+    out.width = layout.width;
+    out.height = layout.height;
+    out.virAddr[1] = out.virAddr[0] + layout.lumaSize();
+    out.bufLen = layout.size();
     return 0;
 }
 
@@ -124,16 +126,18 @@ i32 takeStreamArea(JDEC_CHAN &chan, dsp::LogCaller caller = {})
         LOG_AS(caller, LOG_LEVEL_ERROR, "get block fail, blk = 0x%x", block);
         return -1;
     }
+    dsp::Cleanup giveBack([&] { hd_common_mem_release_block(block); });
     u32 phyAddr = hd_common_mem_blk2pa(block);
-    void *address = phyAddr ? hd_common_mem_mmap(0, phyAddr, blockSize) : nullptr;
-    if (!address) {
-        if (phyAddr == 0)
-            LOG_AS(caller, LOG_LEVEL_ERROR, "blk2pa fail, blk(0x%x)", block);
-        else
-            LOG_AS(caller, LOG_LEVEL_ERROR, "get va fail, va(0x%x)", 0);
-        hd_common_mem_release_block(block);
+    if (phyAddr == 0) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "blk2pa fail, blk(0x%x)", block);
         return -1;
     }
+    void *address = hd_common_mem_mmap(0, phyAddr, blockSize);
+    if (!address) {
+        LOG_AS(caller, LOG_LEVEL_ERROR, "get va fail, va(0x%x)", 0);
+        return -1;
+    }
+    giveBack.dismiss();
     chan.block = block;
     chan.phyAddr = phyAddr;
     chan.virAddr = static_cast<u8 *>(address);
@@ -236,22 +240,22 @@ i32 Jdec_halMemAlloc(SOC_VIDEO_FRAME *pFrame, u32 noMap, u32 ddrId)
         LOG_ERROR("config_vdo_frm: get blk fail, blk(0x%x)", block);
         return -1;
     }
+    dsp::Cleanup giveBack([&] { hd_common_mem_release_block(block); });
     u32 phyAddr = hd_common_mem_blk2pa(block);
     if (phyAddr == 0) {
         LOG_ERROR("config_vdo_frm: blk2pa fail, blk(0x%x)", block);
-        hd_common_mem_release_block(block);
         return -1;
     }
     if (noMap == 0) {
         void *address = hd_common_mem_mmap(0, phyAddr, blockSize);
         if (!address) {
             LOG_ERROR("hd_common_mem_mmap fail, va(0x%x)", 0);
-            hd_common_mem_release_block(block);
             return -1;
         }
         pFrame->callerWords[addressWord] = reinterpret_cast<uintptr_t>(address);
         pFrame->callerWords[sizeWord] = blockSize;
     }
+    giveBack.dismiss();
     pFrame->signature = SOC_FRAME_SIGNATURE;
     pFrame->ddrId = ddrId;
     pFrame->pixelFormat = SOC_FORMAT_NV12;
@@ -264,6 +268,8 @@ i32 Jdec_halMemAlloc(SOC_VIDEO_FRAME *pFrame, u32 noMap, u32 ddrId)
 
 i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 {
+    if (!pPic->virAddr[0] || !pOut->virAddr[0])
+        return -1; // the software decoder, which is tried next, names what is missing
     if (!isTaken(*pPic, *pOut))
         return -1;
     // The USB camera's channel feeds the frame distribution and never serves for pictures.
@@ -339,7 +345,6 @@ i32 Jdec_halAllocFrameBuf(JDEC_FRAME_REQ *pReq, SOC_VIDEO_FRAME *pFrame)
         LOG_ERROR("config_vdo_frm: p_video_frame is null");
         return -1;
     }
-    u32 ddr = pReq->ddrId == HAL_DDR_FIRST ? 0 : 1;
     if (pReq->phyAddr == 0) {
         HAL_BLK_MEM_PRM request = {
             .poolType = HAL_POOL_COMMON,
@@ -355,14 +360,14 @@ i32 Jdec_halAllocFrameBuf(JDEC_FRAME_REQ *pReq, SOC_VIDEO_FRAME *pFrame)
             return result;
         }
         pReq->pixelFormat = SOC_FORMAT_YUV422;
-        pReq->ddrId = ddr;
+        pReq->ddrId = pReq->ddrId == HAL_DDR_FIRST ? 0 : 1;
         pReq->blk = info.blk;
         pReq->phyAddr = info.phyAddr;
         pReq->virAddr = info.virAddr;
     }
     u32 size = pReq->width * pReq->height;
     pFrame->signature = SOC_FRAME_SIGNATURE;
-    pFrame->ddrId = ddr;
+    pFrame->ddrId = pReq->ddrId;
     pFrame->pixelFormat = pReq->pixelFormat;
     pFrame->width = pReq->width;
     pFrame->height = pReq->height;

@@ -25,14 +25,13 @@ constexpr u32 JDEC_CHAN_PICTURE = 0;
 constexpr u32 JDEC_CHAN_USB = 1;
 constexpr u32 JDEC_CHAN_COUNT = 2;
 
-/** Output dataFormat of callers who want NV12 and no BMP of it; SAL_FORMAT_NV12 is taken as well.
- */
+/** Output dataFormat of USB camera frames that are not to become a BMP. */
 constexpr u32 JDEC_FORMAT_NO_BMP = 9;
 
-/** Request for an output frame; a block is taken when phyAddr is 0. */
+/** Request for an output frame; a block is taken when phyAddr is 0, and entered here. */
 struct JDEC_FRAME_REQ {
     u32 pixelFormat;
-    u32 ddrId; // HAL_DDR_FIRST or HAL_DDR_SECOND
+    u32 ddrId; // HAL_DDR_FIRST or HAL_DDR_SECOND; once there is a block the SoC's own id, 0 or 1
     u32 phyAddr;
     u8 *virAddr;
     u32 blk;

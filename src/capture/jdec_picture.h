@@ -7,8 +7,7 @@
 
 namespace dsp {
 
-class DecodedLayout {
-public:
+struct DecodedLayout {
     /** Odd sides lose their last column or row. */
     DecodedLayout(u32 pictureWidth, u32 pictureHeight, u32 align);
 

@@ -249,9 +249,11 @@ i32 usbCapt_drvFrameStop()
     USB_CAM_CAPT_CTRL &ctrl = g_stUsbCamCapt;
     {
         std::unique_lock guard(ctrl.lock);
-        ctrl.run = 0;
-        changed.notify_all();
-        changed.wait(guard, [&] { return ctrl.state == ctrl.Idle || ctrl.state == ctrl.Running; });
+        changed.wait(guard, [&] {
+            if (ctrl.run.exchange(0)) // also by a start that came in between
+                changed.notify_all();
+            return ctrl.state == ctrl.Idle || ctrl.state == ctrl.Running;
+        });
         if (ctrl.state == ctrl.Idle)
             return 0;
         ctrl.state = ctrl.Stopping;

@@ -8,7 +8,9 @@
 #include "board/control.h"
 #include "board/start.h"
 #include "capture/jdec_drv.h"
+#include "capture/jdec_hal.h"
 #include "capture/jdec_soft.h"
+#include "platform/media_memory.h"
 #include "system/resource.h"
 #include "tests/support/picture_files.h"
 
@@ -260,6 +262,7 @@ TEST(PictureDecoder, RefusesHeadersThatAreCutOrOverflow)
         {"BMP of 2^72 bytes", patched(bmp, 18, {0, 0, 0, 0x40, 0, 0, 0, 0x40, 1, 0, 0, 0x80}),
          JDEC_PIC_RAW},
         {"BMP of 16 bits", patched(bmp, 28, {16}), JDEC_PIC_BMP},
+        {"PNG of one column", test::makePng(1, 24, grey), JDEC_PIC_PNG},
         {"JPEG of 65535 x 65535", patched(jpeg, sides, {0xFF, 0xFF, 0xFF, 0xFF}), JDEC_PIC_JPEG},
     };
     for (const auto &one : cases) {
@@ -282,6 +285,19 @@ TEST(PictureDecoder, AcceptsWhatIsMostlyThere)
     EXPECT_EQ(Decode(cutShort(whole, 75), 64 * 1024).run(), -1);
     board::failNext("QJAJPGD_Process", 1, QJAJPGD_PARTLY);
     EXPECT_EQ(Decode(cutShort(whole, 75), 64 * 1024).run(), 0);
+}
+
+TEST(PictureDecoder, MakesTheSameBmpOfAUsbCameraFrame)
+{
+    Decode picture(pictures()[0].file, 64 * 1024), frame(picture.file, 64 * 1024, 128);
+    for (Decode *decode : {&picture, &frame}) {
+        decode->out.outType = JDEC_OUT_BMP24;
+        decode->out.bmpBufSize = decode->out.bufLen;
+    }
+    EXPECT_EQ(Jdec_drvJpgProcExt(&picture.in, &picture.out), 0);
+    EXPECT_EQ(Jdec_drvUsbCamProcExt(&frame.in, &frame.out), 0);
+    ASSERT_EQ(frame.out.bufLen, 54U + 100 * 50 * 3);
+    EXPECT_TRUE(std::equal(&frame.buffer[0], &frame.buffer[frame.out.bufLen], &picture.buffer[0]));
 }
 
 // --- Hardware -----------------------------------------------------------------------------------
@@ -368,4 +384,26 @@ TEST_F(HardwareDecoder, TakesTheSamePortsAfterAFailedStart)
     auto opened = board::calls("hd_videodec_open");
     ASSERT_EQ(opened.size(), 2U);
     EXPECT_EQ(opened[0].argument, opened[1].argument);
+}
+
+TEST_F(HardwareDecoder, RefusesMissingBuffers)
+{
+    ASSERT_EQ(Jdec_drvInit(), 0);
+    Decode decode = hardwareDecode(flatJpeg({0x22, 0x11, 0x11}, 50));
+    decode.out.virAddr[0] = nullptr;
+    EXPECT_EQ(Jdec_drvJpgProc(&decode.in, &decode.out), -1);
+    decode.out.virAddr[0] = decode.buffer.data();
+    decode.in.virAddr[0] = nullptr;
+    EXPECT_EQ(Jdec_drvJpgProc(&decode.in, &decode.out), -1);
+}
+
+TEST_F(HardwareDecoder, PreparesAFrameOnceAndAgain)
+{
+    JDEC_FRAME_REQ request = {0, HAL_DDR_FIRST, 0, nullptr, 0, 64 * 32 * 2, 64, 32};
+    SOC_VIDEO_FRAME first = {}, second = {};
+    ASSERT_EQ(Jdec_halAllocFrameBuf(&request, &first), 0);
+    ASSERT_EQ(Jdec_halAllocFrameBuf(&request, &second), 0);
+    EXPECT_EQ(first.ddrId, 0U);
+    EXPECT_EQ(second.ddrId, 0U);
+    EXPECT_EQ(second.block, first.block);
 }
