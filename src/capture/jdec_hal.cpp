@@ -61,7 +61,7 @@ SOC_BITSTREAM writeStream(JDEC_CHAN &chan, const SAL_FRAME_BUF &pic)
 }
 
 /** Whether the decoder unit can take the picture, and the caller takes what it gives. */
-bool isTaken(const SAL_FRAME_BUF &pic, const SAL_FRAME_BUF &out, dsp::LogCaller caller = {})
+bool isSuitable(const SAL_FRAME_BUF &pic, const SAL_FRAME_BUF &out, dsp::LogCaller caller = {})
 {
     if (pic.bufLen > blockSize) {
         LOG_AS(caller, LOG_LEVEL_ERROR, "hard jdec bufLen %d > 200*1024 ", pic.bufLen);
@@ -270,7 +270,7 @@ i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 {
     if (!pPic->virAddr[0] || !pOut->virAddr[0])
         return -1; // the software decoder, which is tried next, names what is missing
-    if (!isTaken(*pPic, *pOut))
+    if (!isSuitable(*pPic, *pOut))
         return -1;
     // The USB camera's channel feeds the frame distribution and never serves for pictures.
     JDEC_CHAN &chan = gStJdecHalCtrl[JDEC_CHAN_PICTURE];
@@ -316,7 +316,7 @@ i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 
 i32 Jdec_halUsbCamHardProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 {
-    if (!isTaken(*pPic, *pOut))
+    if (!isSuitable(*pPic, *pOut))
         return -1;
     JDEC_CHAN &chan = gStJdecHalCtrl[JDEC_CHAN_USB];
     std::lock_guard guard(chan.lock);

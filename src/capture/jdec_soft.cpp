@@ -179,6 +179,24 @@ i32 joinPlanes(const QJAJPGD_OUTPUT &planes, const dsp::DecodedLayout &layout, S
     return moved;
 }
 
+/** Makes the caller's NV12 out of what the library wrote; answers as joinPlanes does. */
+i32 finishPicture(void *handle, const QJAJPGD_IMAGE_INFO &info, QJAJPGD_OUTPUT &decoded,
+                  const dsp::DecodedLayout &layout, SAL_FRAME_BUF &out)
+{
+    if (decoded.format != QJAJPGD_FORMAT_PLANES) {
+        u8 *buffer = out.virAddr[0];
+        if (info.sampling == QJAJPGD_SAMPLING_420) {
+            spreadLines(buffer, layout);
+            return 0;
+        }
+        u32 size = layout.width * layout.height;
+        u8 *const planes[] = {buffer, buffer + size, buffer + size * 5 / 4};
+        QJAJPGD_FormatConvert(handle, &decoded, planes);
+        std::copy_n(planes, std::size(planes), decoded.plane);
+    }
+    return joinPlanes(decoded, layout, out);
+}
+
 } // namespace
 
 i32 Jdec_drvJpgBuf(QJAJPGD_IMAGE_INFO *pInfo, u8 *buf, u32 bufLen, QJAJPGD_OUTPUT *pOutRec, void *)
@@ -304,23 +322,10 @@ i32 Jdec_drvSoftJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
         return -1;
     }
 
-    u32 heapCopy = 0;
-    if (decoded.format != QJAJPGD_FORMAT_PLANES && info.sampling == QJAJPGD_SAMPLING_420) {
-        spreadLines(pOut->virAddr[0], layout);
-    } else {
-        if (decoded.format != QJAJPGD_FORMAT_PLANES) {
-            u32 size = layout.width * layout.height;
-            u8 *const planes[] = {pOut->virAddr[0], pOut->virAddr[0] + size,
-                                  pOut->virAddr[0] + size * 5 / 4};
-            QJAJPGD_FormatConvert(handle, &decoded, planes);
-            std::copy_n(planes, std::size(planes), decoded.plane);
-        }
-        i32 taken = joinPlanes(decoded, layout, *pOut);
-        if (taken < 0) {
-            LOG_ERROR("malloc pstUaddr failed");
-            return -1;
-        }
-        heapCopy = taken;
+    i32 heapCopy = finishPicture(handle, info, decoded, layout, *pOut);
+    if (heapCopy < 0) {
+        LOG_ERROR("malloc pstUaddr failed");
+        return -1;
     }
     if (u64(stream.size) + heapCopy >= notableSize)
         LOG_WARN("jdec srcBakBuf size %d, Udata bak buf size %d ", stream.size, heapCopy);
