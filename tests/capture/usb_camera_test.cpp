@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <linux/videodev2.h>
 
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -108,6 +109,24 @@ TEST_F(UsbCapture, StopEndsASearchAndASilentWait)
     u32 memory = SAL_memTotalLen();
     EXPECT_EQ(usbCapt_drvFrameStop(), 0);
     EXPECT_EQ(SAL_memTotalLen(), memory);
+}
+
+TEST_F(UsbCapture, StopEndsAlsoTheStartThatFollowsAtOnce)
+{
+    board::plugUsbCamera(-1);
+    constexpr u32 attempts = 50;
+    std::atomic<u32> ended = 0;
+    std::thread starting([&] {
+        for (; ended < attempts; ended++)
+            start();
+    });
+    std::thread stopping([&] {
+        while (ended < attempts)
+            stop();
+    });
+    ASSERT_TRUE(waitUntil([&] { return ended == attempts; }));
+    starting.join();
+    stopping.join();
 }
 
 TEST(UsbCameraDevice, TakesOnlyCamerasThatItKnows)
