@@ -77,7 +77,7 @@ struct ENCODER_PARAM {
     u32 reserved24[2];
     u32 bpsType; // 0 variable, else constant bit rate
     u32 bps;     // bits a second; 0: the size's usual rate
-    u32 fps;     // at most the camera's, which is also the value for 0
+    u32 fps;     // 0: the camera's, as always on boards 103, 104, 106, 118, 126, 128
     u32 gop;     // frames from key frame to key frame; 0: two seconds
     u32 reserved48[6];
     u32 profile;
@@ -98,7 +98,11 @@ struct VENC_PRIV_PRM {
 };
 static_assert(sizeof(VENC_PRIV_PRM) == 20);
 
-/** The part of the camera's picture that its streams show, in fractions of 1920 x 1080. */
+/**
+ * The part of the camera's picture that its streams show, in fractions of 1920 x 1080. All three
+ * must have been configured once. It is seen in the visible camera's streams on boards 100, 108,
+ * 119, 121, 122, 125 and 129 to 131; all others show the whole picture.
+ */
 struct VENC_ROI_RECT {
     u32 enable; // any value but 1 goes back to the whole picture
     float x;

@@ -156,6 +156,11 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
                 bps = call.word(12);
         EXPECT_EQ(bps, change.bps);
         EXPECT_EQ(keyFrames.wIdx - nextKey > 1, change.gop < frames);
+        if (change.gop == never) {
+            u32 keys = keyFrames.wIdx;
+            EXPECT_EQ(send(HOST_CMD_FORCE_IFRAME, chan), 0);
+            EXPECT_TRUE(waitUntil([&] { return keyFrames.wIdx != keys; }));
+        }
         if (change.height > change.width) { // the time is gone in the cut of a landscape size
             EXPECT_LE(timesIn(pictures).back(), hd_gettime_ms());
         }
