@@ -70,8 +70,11 @@ struct VENC_FUSION_BUF {
 
 /** The processing device that scales a route's pictures for up to three streams. */
 struct VENC_PROC_CTRL {
+    u32 hasPorts; // ids never come back: they are asked for once
     u32 device;
+    u32 deviceId;
     u32 inPort;
+    u32 outPorts[DSP_STREAM_CNT];
     u32 ctrlPath;
     u32 outPaths[DSP_STREAM_CNT];
 };

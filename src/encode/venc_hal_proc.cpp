@@ -1,6 +1,4 @@
 // The processing device that scales one picture for up to three streams.
-#include <iterator>
-
 #include "board/processing.h"
 #include "encode/venc_hal.h"
 #include "platform/align.h"
@@ -18,16 +16,18 @@ constexpr u32 pipeScaling = 64;
 constexpr u32 noIsp = 0xFFFF;
 constexpr u32 procWaitMs = 100;
 
-/** Takes a device with its input and the outputs; their ids never come back. */
-i32 takePorts(VENC_PROC_CTRL &ctrl, u32 &deviceId, u32 (&outPorts)[DSP_STREAM_CNT])
+/** Takes a device with its input and the outputs. */
+i32 takePorts(VENC_PROC_CTRL &ctrl)
 {
+    if (ctrl.hasPorts)
+        return 0;
     RESOURCE_PRM device = {};
     if (resourceGet(RESOURCE_PROCESSING_DEVICE, &device) != 0) {
         LOG_ERROR("resourceGet VPROC_DEV error !");
         return -1;
     }
     ctrl.device = device.val1;
-    deviceId = device.dev;
+    ctrl.deviceId = device.dev;
     RESOURCE_PRM port = {};
     port.dev = device.val1;
     if (resourceGet(RESOURCE_PROCESSING_INPUT, &port) != 0) {
@@ -35,14 +35,22 @@ i32 takePorts(VENC_PROC_CTRL &ctrl, u32 &deviceId, u32 (&outPorts)[DSP_STREAM_CN
         return -1;
     }
     ctrl.inPort = port.val1;
-    for (u32 &outPort : outPorts) {
+    for (u32 &outPort : ctrl.outPorts) {
         if (resourceGet(RESOURCE_PROCESSING_OUTPUT, &port) != 0) {
             LOG_ERROR("resourceGet VPROC_DEV_OUT error !");
             return -1;
         }
         outPort = port.val1;
     }
+    ctrl.hasPorts = 1;
     return 0;
+}
+
+/** Opens a path, or finds it open since an earlier try. */
+bool open(u32 in, u32 out, u32 &path)
+{
+    i32 result = hd_videoproc_open(in, out, &path);
+    return result == 0 || result == SOC_PROCESSING_IS_OPEN;
 }
 
 } // namespace
@@ -51,13 +59,11 @@ i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height)
 {
     if (!ctrl)
         return -1;
-    u32 deviceId;
-    u32 outPorts[DSP_STREAM_CNT];
-    if (takePorts(*ctrl, deviceId, outPorts) != 0)
+    if (takePorts(*ctrl) != 0)
         return -1;
-    LOG_INFO("procIdx %x procDev %x procGrp %x procChn %x ", ctrl->device, deviceId, ctrl->inPort,
-             outPorts[0]);
-    if (hd_videoproc_open(0, deviceId, &ctrl->ctrlPath) != 0) {
+    LOG_INFO("procIdx %x procDev %x procGrp %x procChn %x ", ctrl->device, ctrl->deviceId,
+             ctrl->inPort, ctrl->outPorts[0]);
+    if (!open(0, ctrl->deviceId, ctrl->ctrlPath)) {
         LOG_ERROR("hd_videoproc_open error !");
         return -1;
     }
@@ -75,8 +81,8 @@ i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height)
         LOG_ERROR("hd_videoproc_set HD_VIDEOPROC_PARAM_DEV_CONFIG error !");
         return -1;
     }
-    for (u32 i = 0; i < std::size(outPorts); i++) {
-        if (hd_videoproc_open(ctrl->inPort, outPorts[i], &ctrl->outPaths[i]) != 0) {
+    for (u32 i = 0; i < DSP_STREAM_CNT; i++) {
+        if (!open(ctrl->inPort, ctrl->outPorts[i], ctrl->outPaths[i])) {
             LOG_ERROR("hd_videoproc_open error !");
             return -1;
         }

@@ -50,6 +50,16 @@ TEST_F(EncoderHost, GivesBackWhatAFailedClaimHasTaken)
     EXPECT_TRUE(waitForFrames(1, MAIN_STREAM_CHN, 1));
 }
 
+TEST_F(EncoderHost, StartsAfterAnyNumberOfFailures)
+{
+    start(108, 25);
+    board::failNext("hd_videoproc_set 3", 10); // of the device that scales the camera's streams
+    for (u32 i = 0; i < 10; i++)
+        EXPECT_EQ(send(HOST_CMD_START_ENCODE, 0), -1);
+    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 0), 0);
+    EXPECT_TRUE(waitForFrames(0, MAIN_STREAM_CHN, 1));
+}
+
 TEST_F(EncoderHost, KeepsItsPathAndLosesNoFrameCount)
 {
     start(108, 25);
