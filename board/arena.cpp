@@ -53,8 +53,9 @@ struct Arena {
         start = u32(place);
         mapFreshPages(start, half);
 #ifdef __SANITIZE_ADDRESS__
-        // When low places run out, the emulator would go on at the end of the address space.
-        constexpr u32 end = 0xC0000000, spaceEnd = 0xFFFF0000;
+        // When low places run out, the emulator would go on at the end of the address space. The
+        // sanitizer also looks at the byte behind a block, so none may end at the limit.
+        constexpr u32 end = 0xC0000000 - pageSize, spaceEnd = 0xFFFF0000;
         mmap(reinterpret_cast<void *>(end), spaceEnd - end, PROT_NONE,
              MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE | MAP_FIXED_NOREPLACE, -1, 0);
 #endif
