@@ -82,7 +82,7 @@ i32 Capt_drvInit()
         Dfr_DepthCreate();
     }
 
-    u32 fps = SystemPrm_getSysVideoFormat() != 0 ? 30 : 25;
+    u32 fps = dsp::cameraFrameRate();
     u32 count = std::min(VI_COMMON_GetChanMaxNum(), CAPT_DRV_CHN_MAX);
     for (u32 chan = 0; chan < count; chan++) {
         CAPT_DRV_CHN_INFO &info = g_stCaptDrvCtrl.chn[chan];

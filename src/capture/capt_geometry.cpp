@@ -7,6 +7,7 @@
 
 #include "capture/capt_drv.h"
 #include "face/dfr_drv.h"
+#include "platform/align.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 
@@ -31,11 +32,6 @@ bool hasWindow(u32 chan)
     return BoardTypeParse_Scale() == 0 && chan == 0;
 }
 
-constexpr u32 roundDown4(u32 value)
-{
-    return value & ~3U;
-}
-
 /**
  * The part of one axis that remains in the picture when its centre moves; false when that is next
  * to nothing.
@@ -46,7 +42,7 @@ bool moveCentre(i32 shift, i32 size, u32 *start, u32 *length)
     if (shift >= half - 3 || shift <= 3 - half)
         return false;
     *start = std::max(2 * shift, 0);
-    *length = roundDown4(size - 2 * abs(shift));
+    *length = dsp::alignDown(size - 2 * abs(shift), 4);
     return true;
 }
 
@@ -67,6 +63,16 @@ void dsp::initCaptureGeometry()
         auto [width, height] = captureSizes[type];
         g_stVideoMatrixInfo[type] = {width, height, 0, 0, width, height, type, {}};
     }
+}
+
+bool dsp::readSource(VIDEO_MATRIX_INFO &source, u32 devType, LogCaller caller)
+{
+    source = {};
+    source.dev_type = devType;
+    if (Capt_drvGetSrcPicInfo(&source) == 0)
+        return true;
+    LOG_AS(caller, LOG_LEVEL_ERROR, "Capt_drvGetSrcPicInfo fail!!!");
+    return false;
 }
 
 i32 Capt_drvGetSrcPicInfo(VIDEO_MATRIX_INFO *info)
@@ -181,8 +187,8 @@ i32 Capt_drvSetVideoPrm(u32 chan, const CAPT_CROP_PRM *prm)
     float scaleY = hasArea ? float(window.height) / info.height : 1;
     u32 width = 0, height = 0;
     if (Capt_drvCheckCropPrm(info.width, info.height, prm) == 0) {
-        width = roundDown4(prm->uiW * scaleX);
-        height = roundDown4(prm->uiH * scaleY);
+        width = dsp::alignDown(prm->uiW * scaleX, 4);
+        height = dsp::alignDown(prm->uiH * scaleY, 4);
     }
     if (width == 0 || height == 0) {
         LOG_WARN("pstViOffset Value illegal !!! please check!!!");

@@ -125,7 +125,7 @@ i32 CAPT_moduleCreate(u32 idx)
     }
 
     CAPT_CREATE_PRM prm = {dsp::viAbility(idx, VI_MAX_WIDTH), dsp::viAbility(idx, VI_MAX_HEIGHT),
-                           SystemPrm_getSysVideoFormat() != 0 ? 30U : 25U};
+                           dsp::cameraFrameRate()};
     if (Capt_drvCreate(idx, &prm) != 0) {
         LOG_ERROR("Capt_drvCreate err!!!");
         return -1;

@@ -165,12 +165,9 @@ i32 Jdec_halJpgCreate(u32 index)
 
     SOC_DECODER_CONFIG config = {SOC_CODEC_JPEG, maxWidth, maxHeight, {}};
     if (index == JDEC_CHAN_USB) {
-        VIDEO_MATRIX_INFO camera = {};
-        camera.dev_type = CAPT_DEV_USB;
-        if (Capt_drvGetSrcPicInfo(&camera) != 0) {
-            LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+        VIDEO_MATRIX_INFO camera;
+        if (!dsp::readSource(camera, CAPT_DEV_USB))
             return -1;
-        }
         config.maxWidth = camera.captWidth;
         config.maxHeight = camera.captHeight;
     }

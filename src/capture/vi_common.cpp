@@ -198,7 +198,7 @@ void setBoardAbilities(u32 boardType)
 i32 VI_COMMON_FsinInit(u32 boardType)
 {
     bool hasLight = HAL_IsLightSupportFsin() == 1;
-    u32 fps = SystemPrm_getSysVideoFormat() != 0 ? 30 : 25;
+    u32 fps = dsp::cameraFrameRate();
     for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
         u32 sensor = dsp::viAbility(chan, VI_SENSOR_ID);
         bool canSync = sensor == VI_SENSOR_IMX307 || sensor == VI_SENSOR_OS02H10;

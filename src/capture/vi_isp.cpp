@@ -450,8 +450,7 @@ bool isIspCreated(u32 chan, LogCaller caller)
 
 u32 exposureTime(float factor)
 {
-    float fps = SystemPrm_getSysVideoFormat() != 0 ? 30 : 25;
-    return u32(factor * 1000 * 1000 / fps);
+    return u32(factor * 1000 * 1000 / float(cameraFrameRate()));
 }
 
 } // namespace dsp

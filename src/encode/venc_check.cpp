@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "encode/venc_crop.h"
+#include "capture/capt_geometry.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -107,19 +107,16 @@ i32 Venc_tskCheckPrm(const ENCODER_PARAM *param, VENC_CHN_PRM *prm)
         LOG_ERROR("ENCODER_PARAM is NUll !!!");
         return -1;
     }
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source))
         return -1;
-    }
     if (!isAllowed(param->resolution, source))
         return -1;
 
-    bool isNtsc = SystemPrm_getSysVideoFormat() != 0;
     *prm = {};
     Venc_tskGetWHFormat(param->resolution, &prm->width, &prm->height);
-    prm->standard = isNtsc;
-    prm->fps = frameRate(param->fps, isNtsc ? 30 : 25);
+    prm->standard = SystemPrm_getSysVideoFormat() != 0;
+    prm->fps = frameRate(param->fps, dsp::cameraFrameRate());
     prm->gop = param->gop ? param->gop : 2 * prm->fps;
     prm->bpsType = param->bpsType;
     prm->bps = bitRate(param->bps, prm->width * prm->height);

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "board/processing.h"
+#include "capture/capt_geometry.h"
 #include "encode/venc_drv.h"
 #include "platform/align.h"
 #include "platform/log.h"
@@ -43,15 +44,6 @@ u32 toPixels(float fraction, u32 size)
 }
 
 } // namespace
-
-bool dsp::readSource(VIDEO_MATRIX_INFO &source, LogCaller caller)
-{
-    source = {};
-    if (Capt_drvGetSrcPicInfo(&source) == 0)
-        return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "Capt_drvGetSrcPicInfo fail!!!");
-    return false;
-}
 
 i32 Venc_drvIsNeedCropFromSrc(VENC_CHN *chn)
 {

@@ -2,10 +2,8 @@
 // landscape stream out of an upright picture. Called when a stream's source or size changes.
 #pragma once
 
-#include "capture/capt_geometry.h"
 #include "dsp/encode.h"
 #include "encode/venc_prm.h"
-#include "platform/log.h"
 
 struct VENC_CHN;
 struct VENC_ROUTE;
@@ -32,16 +30,3 @@ i32 Venc_drvSetEncCrop(VENC_CHN *chn, const VENC_CHN_PRM *size, u32 applyFlag, u
 /** Scales and cuts a route's pictures for one of its streams. */
 i32 Venc_drvSetEncScalingAndCrop(VENC_ROUTE *route, VENC_CHN *chn);
 }
-
-namespace dsp {
-
-/** Size and rotation of the cameras' pictures; a failure is logged in the caller's name. */
-bool readSource(VIDEO_MATRIX_INFO &source, LogCaller caller = {});
-
-/** The sensor lies on its side: its pictures are delivered upright. */
-inline bool isTurnedUpright(const VIDEO_MATRIX_INFO &source)
-{
-    return source.rotation == 1 || source.rotation == 3;
-}
-
-} // namespace dsp

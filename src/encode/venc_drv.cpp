@@ -292,14 +292,13 @@ i32 Venc_drvSetDefaultPrm(VENC_CHN_PRM *prm)
 {
     if (!dsp::areGiven({prm}))
         return -1;
-    bool isNtsc = SystemPrm_getSysVideoFormat() != 0;
     *prm = {};
     prm->width = 1280;
     prm->height = 720;
     prm->quality = 30;
-    prm->fps = isNtsc ? 30 : 25;
+    prm->fps = dsp::cameraFrameRate();
     prm->gop = 2 * prm->fps;
-    prm->standard = isNtsc;
+    prm->standard = SystemPrm_getSysVideoFormat() != 0;
     prm->bpsType = 1;
     prm->bps = 0x400000;
     prm->videoType = VIDEO_ENC_TYPE_H264;

@@ -200,11 +200,9 @@ i32 Venc_halInit()
 
 i32 Venc_halCreateChn(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm, u32 useRotation)
 {
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source))
         return -1;
-    }
     VENC_HAL_CHN *hal = findChannel(chn);
     if (!hal)
         return -1;
@@ -243,11 +241,9 @@ i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
         LOG_ERROR("Prm is NULL, Chn %d Create Failed !!!", chn);
         return -1;
     }
-    VIDEO_MATRIX_INFO source = {};
-    if (Capt_drvGetSrcPicInfo(&source) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source))
         return -1;
-    }
     SOC_ENCODER_INPUT last;
     if (i32 result = hd_videoenc_get(hal->path, SOC_ENCODER_INPUT_PARAM, &last)) {
         LOG_ERROR("get_enc_param_in0 get = %d", result);

@@ -67,12 +67,11 @@ SOC_ENCODER_CONFIG encoderConfig(u32 videoType, const VIDEO_MATRIX_INFO &source)
 SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation,
                                LogCaller caller)
 {
-    constexpr u32 palRate = 25, ntscRate = 30;
     SOC_ENCODER_INPUT input = {};
     input.width = prm.width;
     input.height = prm.height;
     input.pixelFormat = SOC_FORMAT_NV12;
-    input.ratio = prm.fps << 16 | (SystemPrm_getSysVideoFormat() == 0 ? palRate : ntscRate);
+    input.ratio = prm.fps << 16 | cameraFrameRate();
     if (isTurnedByEncoder(prm.videoType, dataMode, rotation)) {
         std::swap(input.width, input.height);
         input.direction = SOC_TURN_90;

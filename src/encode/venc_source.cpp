@@ -68,7 +68,7 @@ i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &
 i32 openCopied(VENC_CHN &chn, dsp::LogCaller caller = {})
 {
     VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source, caller))
+    if (!dsp::readSource(source, CAPT_DEV_VISIBLE, caller))
         return -1;
     u32 pathType = dsp::isTurnedUpright(source) ? DUP_CHN_EXTENDED_PATH : DUP_CHN_PHYSICAL_PATH;
     return openPulled(chn, DUP_OPS_FLAG_COPY, pathType, source, caller);

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "pack/byte_writer.h"
+#include "platform/align.h"
 
 namespace dsp {
 namespace {
@@ -96,7 +97,8 @@ u32 PsMuxer::reset(PSMUX_STREAM_INFO &stream)
     auto usedCount = [](u32 count) { return count == 0 || count >= PACK_STREAM_MAX ? 1 : count; };
     const PACK_VIDEO_INFO &video = stream.stVideo;
     stream.uiMaxPes = std::min(stream.uiMaxPes, largestPesRequest);
-    maxPes_ = (stream.uiMaxPes & ~3U) - privateHeaderSize; // a repeated private header still fits
+    // A repeated private header still fits.
+    maxPes_ = alignDown(stream.uiMaxPes, 4) - privateHeaderSize;
     muxRate_ = stream.uiMuxRate / 50 + 1;
     streamFlags_ = stream.uiStreamFlags;
     descriptorFlags_ = stream.uiDescFlags | (video.bClip ? u32{PS_DESC_CLIP} : 0);

@@ -8,6 +8,7 @@
 
 #include "pack/byte_writer.h"
 #include "pack/rtp_payload.h"
+#include "platform/align.h"
 
 namespace dsp {
 
@@ -125,7 +126,7 @@ u32 RtpPacker::reset(const RTPPACK_STREAM_INFO &stream)
     unit_.isMarkerDue = true;
 
     maxPacket_ = stream.uiMaxPacket;
-    if (u32 wholeWords = maxPacket_ & ~3U; wholeWords != maxPacket_)
+    if (u32 wholeWords = alignDown(maxPacket_, 4); wholeWords != maxPacket_)
         maxPacket_ = wholeWords >= 1020 && wholeWords <= 8188 ? wholeWords + 4 : largestPacket;
 
     fill_device_descriptor(deviceDescriptor_, stream.aucDeviceId);

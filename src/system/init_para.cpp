@@ -112,6 +112,11 @@ i32 SystemPrm_getSysVideoFormat()
     return allPal ? 0 : -1;
 }
 
+u32 dsp::cameraFrameRate()
+{
+    return SystemPrm_getSysVideoFormat() == 0 ? 25 : 30;
+}
+
 u32 SystemPrm_getStreamType()
 {
     return 4;

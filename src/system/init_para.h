@@ -26,6 +26,9 @@ i32 SystemPrm_isSemiDoorDev43();
 
 namespace dsp {
 
+/** Pictures a second of every camera: 25 when all are PAL, else 30. */
+u32 cameraFrameRate();
+
 /** The block; without one NULL, and an error line in the caller's name. */
 DSP_INIT_PARA *requireInitPara(LogCaller caller = {});
 

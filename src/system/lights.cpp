@@ -92,7 +92,7 @@ u32 infraredLevel124(u32 chan, u32 value)
 {
     u32 fps = 0;
     if (chan == 0 && value != 0 && dsp::viAbility(chan, VI_SENSOR_ID) == VI_SENSOR_OS02H10) {
-        fps = SystemPrm_getSysVideoFormat() != 0 ? 30 : 25;
+        fps = dsp::cameraFrameRate();
         value = fps == 30 ? 95 : 78;
     }
     LOG_INFO("fps:%d, open light chan:%d set value:%d", fps, chan, value);

@@ -45,12 +45,9 @@ i32 DUP_moduleCreate(u32 idx)
         LOG_ERROR("pstCaptChanHandle null !!!");
         return -1;
     }
-    VIDEO_MATRIX_INFO picture = {};
-    picture.dev_type = dsp::viAbility(idx, VI_MODE_TYPE);
-    if (Capt_drvGetSrcPicInfo(&picture) != 0) {
-        LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
+    VIDEO_MATRIX_INFO picture;
+    if (!dsp::readSource(picture, dsp::viAbility(idx, VI_MODE_TYPE)))
         return -1;
-    }
     create.width = picture.captWidth;
     create.height = picture.captHeight;
 
