@@ -5,7 +5,7 @@
 #include "board/codec.h"
 #include "board/jpeg_library.h"
 #include "board/scene.h"
-#include "capture/jdec_soft.h"
+#include "picture/jdec_soft.h"
 
 namespace {
 

@@ -9,8 +9,8 @@ extern "C" {
 #include <vector>
 
 #include "bench/bench.h"
-#include "platform/bmp.h"
-#include "platform/down_sample.h"
+#include "picture/bmp.h"
+#include "picture/down_sample.h"
 
 namespace {
 

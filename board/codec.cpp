@@ -8,7 +8,7 @@
 #include <cstring>
 #include <string>
 
-#include "platform/colour_pixel.h"
+#include "picture/colour_pixel.h"
 
 namespace board {
 namespace {

@@ -8,7 +8,7 @@
 #include "board/blocks.h"
 #include "board/calls.h"
 #include "board/picture.h"
-#include "platform/colour_pixel.h"
+#include "picture/colour_pixel.h"
 
 namespace board {
 namespace {

@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "board/blocks.h"
+#include "picture/colour_pixel.h"
 #include "platform/align.h"
-#include "platform/colour_pixel.h"
 
 namespace board {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "board/calls.h"
 #include "board/picture.h"
-#include "platform/colour_pixel.h"
+#include "picture/colour_pixel.h"
 
 namespace board {
 namespace {

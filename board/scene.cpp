@@ -6,7 +6,7 @@
 #include <mutex>
 
 #include "board/control.h"
-#include "platform/colour_pixel.h"
+#include "picture/colour_pixel.h"
 
 namespace board {
 namespace {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "platform/colour_pixel.h"
+#include "picture/colour_pixel.h"
 
 extern "C" {
 #include <libavutil/opt.h>

@@ -9,8 +9,8 @@
 #include <cstdio>
 #include <mutex>
 
-#include "capture/jdec_drv.h"
 #include "capture/vi_usb_camera.h"
+#include "picture/jdec_drv.h"
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"

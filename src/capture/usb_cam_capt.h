@@ -2,8 +2,8 @@
 // feeds them to the JPEG hardware, whose output the frame distribution takes.
 #pragma once
 
-#include "capture/jdec_hal.h"
 #include "dsp/types.h"
+#include "picture/jdec_hal.h"
 
 struct USB_CAM_CAPT_CTRL;
 

@@ -1,9 +1,9 @@
 // Turns the infrared camera's main stream into one of merged pictures, then only changes them.
 #include "encode/venc_fusion.h"
 
-#include "capture/jdec_drv.h"
 #include "encode/venc_pic.h"
 #include "encode/venc_tsk.h"
+#include "picture/jdec_drv.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP_VENC", "venc_tsk");

@@ -1,0 +1,24 @@
+// Answers for what this folder does not have yet. A module that arrives deletes its lines here.
+#include "system/pending.h"
+#include "analytics/cd_drv.h"
+#include "analytics/md_drv.h"
+#include "analytics/md_tsk.h"
+#include "analytics/qr_drv.h"
+
+LOG_SOURCE("DSP", "pending");
+
+ACCEPTS(Md_tskInit)
+ACCEPTS(ZorMd_drvFrmDemuxLock, u32)
+ACCEPTS(ZorMd_drvFrmDemuxUnlock, u32)
+REFUSES(Md_CmdStart, u32, u32)
+REFUSES(Md_CmdStop, u32, u32)
+REFUSES(Md_CmdSetPrm, u32, void *)
+HAS_NO_SHELL(Md_drvProcProcess, Md_drvHelpInfo, Md_tskGetFuncitonList)
+REFUSES(Cd_drvCtrl, u32, void *)
+
+ACCEPTS(Qr_tskInit)
+REFUSES(Qr_CmdStart, u32, void *)
+REFUSES(Qr_CmdStop, u32, void *)
+REFUSES(Qr_CmdStartSaveYUV, u32)
+REFUSES(Qr_CmdStoptSaveYUV)
+HAS_NO_SHELL(Qr_drvProcProcess, Qr_drvHelpInfo, Qr_tskGetFuncitonList)

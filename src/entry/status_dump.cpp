@@ -1,0 +1,61 @@
+// Appends the tables of all modules and the SoC's own reports to files on the device. Called by a
+// host command.
+#include "entry/status_dump.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "audio/audio_proc.h"
+#include "capture/capt_proc.h"
+#include "display/disp_proc.h"
+#include "encode/venc_proc.h"
+#include "entry/system_report.h"
+#include "face/dfr_proc.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP", "proc_drv");
+
+namespace {
+
+constexpr const char *socReports[] = {
+    "cat /proc/hdal/comm/info > /home/config/dspdata/nt_dump.txt",
+    "cat /proc/hdal/vout/info >> /home/config/dspdata/nt_dump.txt",
+    "cat /proc/hdal/vdec/info >> /home/config/dspdata/nt_dump.txt",
+    "cat /proc/hdal/vcap/info >> /home/config/dspdata/nt_dump.txt",
+    "cat /proc/hdal/venc/info >> /home/config/dspdata/nt_dump.txt",
+    "cat /proc/hdal/vprc/info >> /home/config/dspdata/nt_dump.txt",
+};
+
+} // namespace
+
+i32 Proc_handleSignal()
+{
+    LOG_INFO("call ok !");
+    FILE *file = fopen("/home/config/dspdata/dspstatus", "a+");
+    if (!file) {
+        printf("fopen fail\n");
+        return -1;
+    }
+    DATE_TIME now;
+    SAL_getDateTime(&now);
+    fprintf(file, "\n[ Segmentation fault ] TIME : %4d/%02d%02d/%02d%02d%02d \n", now.year,
+            now.month, now.day, now.hour, now.minute, now.second);
+    for (const char *report : socReports)
+        if (system(report) != 0)
+            LOG_WARN("%s failed", report);
+
+    Sys_drvStatusInfoToFile(file);
+    Capt_drvStatusInfoToFile(file);
+    Venc_drvStatusInfoToFile(file);
+    Audio_drvStatusInfoToFile(file);
+    Disp_drvStatusInfoToFile(file);
+    // Four views of the face pipeline show whether it moves.
+    for (u32 view = 0; view < 4; view++) {
+        if (view > 0)
+            SAL_msleep(50);
+        Dfr_drvBuffStatusTofile(file);
+    }
+    fclose(file);
+    return 0;
+}

@@ -1,0 +1,83 @@
+// PNG pictures, decoded by the picture converter library.
+#include "picture/jdec_png.h"
+
+#include <cstring>
+#include <mutex>
+
+#include "board/picture_converter.h"
+#include "picture/jdec_picture.h"
+#include "platform/align.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP_VDEC", "jdec_drv");
+
+namespace {
+
+// The last bytes of the big-endian sides: no picture that we decode is wider or higher.
+constexpr u32 widthOffset = 18;
+constexpr u32 heightOffset = 22;
+constexpr u32 headerSize = 24;
+
+// The library keeps the converted picture in the one handle that all threads share.
+std::mutex converterLock;
+void *converter;
+
+u32 readSide(const u8 *field)
+{
+    return dsp::alignDown(field[0] << 8 | field[1], 2);
+}
+
+} // namespace
+
+i32 Jdec_drvPngParse(const SAL_FRAME_BUF *pPic, u32 *pWidth, u32 *pHeight)
+{
+    if (!pPic->virAddr[0] || pPic->bufLen < headerSize) {
+        LOG_ERROR("png input null err ! %x %d", uintptr_t(pPic->virAddr[0]), pPic->bufLen);
+        return -1;
+    }
+    *pWidth = readSide(pPic->virAddr[0] + widthOffset);
+    *pHeight = readSide(pPic->virAddr[0] + heightOffset);
+    return 0;
+}
+
+i32 Jdec_drvSoftPngProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
+{
+    std::lock_guard guard(converterLock);
+    if (!converter)
+        converter = PICCONV_CreateHandle();
+    if (!converter) {
+        LOG_ERROR("create handle failed \r");
+        return -1;
+    }
+
+    PICCONV_SOURCE source = {pPic->virAddr[0], pPic->bufLen, {}};
+    u32 format = 0;
+    if (i32 result = PICCONV_Inspect(converter, &source, &format)) {
+        LOG_ERROR("inspect pic failed, nRet = [%x] \r", result);
+        return -1;
+    }
+    LOG_INFO("pic format = [%d] \r", format);
+    PICCONV_RESULT converted = {};
+    PICCONV_INFO info = {};
+    if (i32 result = PICCONV_ConvertOnePicture(converter, format, &source, PICCONV_NV12, &converted,
+                                               &info)) {
+        LOG_ERROR("convert pic failed, nRet = [%x] \r", result);
+        return -1;
+    }
+
+    dsp::DecodedLayout layout(info.width, info.height, pOut->align);
+    if (!layout.fits(*pOut)) {
+        LOG_ERROR("decbuf not enough %d < %d", pOut->bufLen, u32(layout.size()));
+        return -1;
+    }
+    // The converted lines are as long as the picture's own width, which may be odd.
+    auto copyPlane = [&](const u8 *from, u8 *to, u32 lines) {
+        for (u32 y = 0; y < lines; y++)
+            memcpy(to + u64(layout.stride) * y, from + u64(info.width) * y, layout.width);
+    };
+    copyPlane(converted.data, pOut->virAddr[0], layout.height);
+    copyPlane(converted.data + u64(info.width) * info.height, pOut->virAddr[0] + layout.lumaSize(),
+              layout.height / 2);
+    layout.describe(*pOut);
+    return 0;
+}

@@ -1,0 +1,15 @@
+// Answers for what this folder does not have yet. A module that arrives deletes its lines here.
+#include "system/pending.h"
+#include "playback/vdec_tsk.h"
+
+LOG_SOURCE("DSP", "pending");
+
+ACCEPTS(Vdec_tskModuleInit)
+REFUSES(Vdec_tskHostDecStart, u32, u32, void *)
+REFUSES(Vdec_tskHostDecStop, u32, u32, void *)
+REFUSES(Vdec_tskHostDecTransPack, u32, u32, void *)
+REFUSES(Vdec_tskHostDecAttri, u32, u32, void *)
+REFUSES(Vdec_tskHostDecJpeg, u32, u32, void *)
+REFUSES(Vdec_tskHostDecTransToEnc, u32, u32, void *)
+REFUSES(Vdec_tskHostDecStreamType, u32, u32, void *)
+HAS_NO_SHELL(Vdec_drvProcProcess, Vdec_drvHelpInfo, Vdec_tskGetFuncitonList)
