@@ -2,9 +2,9 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "board/codec.h"
-#include "board/jpeg_library.h"
-#include "board/scene.h"
+#include "board/capture/scene.h"
+#include "board/soc/jpeg_library.h"
+#include "board/video/codec.h"
 #include "picture/jdec_soft.h"
 
 namespace {

@@ -1,5 +1,5 @@
 // What board/codec.h offers, over libavcodec.
-#include "board/codec.h"
+#include "board/video/codec.h"
 
 #include "board/codec/decoder.h"
 #include "board/codec/encoder.h"

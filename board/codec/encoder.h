@@ -1,8 +1,8 @@
 // Encoding with libavcodec.
 #pragma once
 
-#include "board/codec.h"
 #include "board/codec/owners.h"
+#include "board/video/codec.h"
 
 namespace board {
 

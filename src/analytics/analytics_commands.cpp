@@ -2,7 +2,7 @@
 #include "analytics/cd_drv.h"
 #include "analytics/md_tsk.h"
 #include "analytics/qr_drv.h"
-#include "capture/capt_bridge.h"
+#include "capture/camera_controls.h"
 #include "dsp/analytics.h"
 #include "platform/log.h"
 #include "system/command_groups.h"

@@ -1,6 +1,6 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
-#include "audio/audio_proc.h"
+#include "audio/audio_shell.h"
 #include "audio/audio_tips.h"
 #include "audio/audio_tsk.h"
 

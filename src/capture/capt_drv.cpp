@@ -6,11 +6,11 @@
 #include <optional>
 
 #include "analytics/md_drv.h"
-#include "board/isp.h"
-#include "capture/capt_bridge.h"
-#include "capture/capt_detect.h"
+#include "board/soc/isp.h"
+#include "capture/camera_abilities.h"
+#include "capture/camera_controls.h"
+#include "capture/camera_supervision.h"
 #include "capture/capt_geometry.h"
-#include "capture/vi_common.h"
 #include "capture/vi_frame.h"
 #include "face/dfr_depth.h"
 #include "face/dfr_match.h"

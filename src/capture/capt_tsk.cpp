@@ -3,9 +3,9 @@
 
 #include <atomic>
 
+#include "capture/camera_abilities.h"
 #include "capture/capt_drv.h"
 #include "capture/usb_cam_capt.h"
-#include "capture/vi_common.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"

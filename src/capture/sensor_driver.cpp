@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "capture/vi_common.h"
+#include "capture/camera_abilities.h"
 #include "platform/text.h"
 #include "system/capabilities.h"
 

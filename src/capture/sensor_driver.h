@@ -1,7 +1,7 @@
 // How each sensor is driven and wired on each board: the driver's name and pins, for vi_isif.
 #pragma once
 
-#include "board/capture.h"
+#include "board/soc/capture.h"
 #include "platform/log.h"
 
 namespace dsp {

@@ -1,7 +1,7 @@
 // One byte of a sensor's registers, through the SoC's image processor.
 #pragma once
 
-#include "board/isp.h"
+#include "board/soc/isp.h"
 
 namespace dsp {
 

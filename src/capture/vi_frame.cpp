@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <span>
 
-#include "capture/vi_common.h"
+#include "capture/camera_abilities.h"
 #include "capture/vi_isif_wdr.h"
 #include "capture/vi_isp.h"
 #include "capture/vi_isp_control.h"

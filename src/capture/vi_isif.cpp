@@ -10,7 +10,7 @@
 #include <cstring>
 #include <memory>
 
-#include "board/capture.h"
+#include "board/soc/capture.h"
 #include "capture/sensor_driver.h"
 #include "capture/sensor_standby.h"
 #include "capture/vi_isp.h"

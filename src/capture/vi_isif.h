@@ -5,8 +5,8 @@
 
 #include <atomic>
 
-#include "board/memory.h"
-#include "capture/vi_common.h"
+#include "board/soc/memory.h"
+#include "capture/camera_abilities.h"
 #include "dsp/types.h"
 
 /** How a channel captures; the frame layer keeps one for each channel. */

@@ -1,7 +1,7 @@
 // A developer's look into the capture path: sensor registers, counters and raw frames.
 #pragma once
 
-#include "board/memory.h"
+#include "board/soc/memory.h"
 #include "dsp/types.h"
 
 extern "C" {

@@ -4,7 +4,7 @@
 #include <array>
 #include <span>
 
-#include "board/capture.h"
+#include "board/soc/capture.h"
 #include "capture/vi_isif.h"
 #include "platform/log.h"
 #include "system/capabilities.h"

@@ -6,7 +6,7 @@
 
 #include <cstddef>
 
-#include "board/isp.h"
+#include "board/soc/isp.h"
 #include "capture/vi_isif.h"
 #include "platform/log.h"
 #include "platform/mutex.h"

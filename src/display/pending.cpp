@@ -1,7 +1,7 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "display/disp_drv.h"
-#include "display/disp_proc.h"
+#include "display/disp_shell.h"
 #include "display/disp_tsk.h"
 #include "display/fb_drv.h"
 

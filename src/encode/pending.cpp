@@ -4,7 +4,7 @@
 #include "encode/jpeg_tsk.h"
 #include "encode/osd_tsk.h"
 #include "encode/venc_pic.h"
-#include "encode/venc_proc.h"
+#include "encode/venc_shell.h"
 #include "encode/venc_usb.h"
 
 LOG_SOURCE("DSP", "pending");

@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "board/processing.h"
+#include "board/soc/processing.h"
 #include "capture/capt_geometry.h"
 #include "encode/venc_drv.h"
 #include "platform/align.h"

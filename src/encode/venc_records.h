@@ -1,7 +1,7 @@
 // A stream's parameters as the records of the SoC's encoder.
 #pragma once
 
-#include "board/video_encoder.h"
+#include "board/soc/video_encoder.h"
 #include "capture/capt_geometry.h"
 #include "encode/venc_prm.h"
 #include "platform/log.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "capture/capt_hostcmd.h"
+#include "capture/capture_commands.h"
 #include "dsp/dsp.h"
 #include "encode/osd_tsk.h"
 #include "pack/cipher_tsk.h"

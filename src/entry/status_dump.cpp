@@ -5,12 +5,12 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "audio/audio_proc.h"
-#include "capture/capt_proc.h"
-#include "display/disp_proc.h"
-#include "encode/venc_proc.h"
-#include "entry/system_report.h"
-#include "face/dfr_proc.h"
+#include "audio/audio_shell.h"
+#include "capture/capt_shell.h"
+#include "display/disp_shell.h"
+#include "encode/venc_shell.h"
+#include "entry/system_shell.h"
+#include "face/dfr_shell.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 

@@ -3,7 +3,7 @@
 #include "face/dfr_depth.h"
 #include "face/dfr_drv.h"
 #include "face/dfr_match.h"
-#include "face/dfr_proc.h"
+#include "face/dfr_shell.h"
 #include "face/dfr_tsk.h"
 
 LOG_SOURCE("DSP", "pending");

@@ -1,5 +1,5 @@
 // Converts pixels and whole pictures between layouts. Offered to all modules and the host.
-#include "picture/colour.h"
+#include "dsp/colour.h"
 
 #include <algorithm>
 #include <cstdio>

@@ -1,7 +1,7 @@
 // Converts whole pictures pixel by pixel. Offered to modules and host.
 #include "picture/colour_space.h"
 
-#include "picture/colour.h"
+#include "dsp/colour.h"
 #include "picture/colour_pixel.h"
 
 namespace {

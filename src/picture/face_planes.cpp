@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <mutex>
 
-#include "board/graphics.h"
-#include "board/memory.h"
+#include "board/soc/graphics.h"
+#include "board/soc/memory.h"
 #include "picture/colour_pixel.h"
 #include "platform/heap.h"
 #include "platform/log.h"

@@ -2,8 +2,8 @@
 // by the SoC's pre-processor. The face library calls the conversion for every picture.
 #pragma once
 
-#include "board/neural.h"
-#include "board/preprocessor.h"
+#include "board/soc/neural.h"
+#include "board/soc/preprocessor.h"
 #include "dsp/types.h"
 
 /** Answers to the face library, in its own codes. */

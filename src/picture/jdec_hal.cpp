@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "board/video_decoder.h"
+#include "board/soc/video_decoder.h"
 #include "capture/capt_geometry.h"
 #include "picture/jdec_picture.h"
 #include "platform/align.h"

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <mutex>
 
-#include "board/picture_converter.h"
+#include "board/soc/picture_converter.h"
 #include "picture/jdec_picture.h"
 #include "platform/align.h"
 #include "platform/log.h"

@@ -2,7 +2,7 @@
 // each into its own buffer. Only a 4:2:0 picture gets by with a buffer of its own size.
 #pragma once
 
-#include "board/jpeg_library.h"
+#include "board/soc/jpeg_library.h"
 #include "dsp/types.h"
 #include "platform/frame.h"
 

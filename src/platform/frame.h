@@ -3,7 +3,7 @@
 
 #include <cstddef>
 
-#include "board/memory.h"
+#include "board/soc/memory.h"
 #include "dsp/types.h"
 
 /** Data formats of descriptors; the SoC's own pixel-format codes stand there as well. */

@@ -4,8 +4,8 @@
 
 #include <iterator>
 
-#include "board/graphics.h"
-#include "board/memory.h"
+#include "board/soc/graphics.h"
+#include "board/soc/memory.h"
 #include "platform/log.h"
 #include "system/status.h"
 

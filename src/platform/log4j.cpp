@@ -7,7 +7,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "board/log_service.h"
+#include "board/soc/log_service.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/text.h"

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "board/memory.h"
+#include "board/soc/memory.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "platform/log.h"

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <iterator>
 
-#include "board/memory.h"
+#include "board/soc/memory.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"

@@ -1,7 +1,7 @@
 // Memory of the neural engine: the framework's callbacks, address conversion, engine areas.
 #pragma once
 
-#include "board/neural.h"
+#include "board/soc/neural.h"
 #include "dsp/types.h"
 #include "platform/mutex.h"
 

@@ -3,9 +3,9 @@
 
 #include <cstdio>
 
-#include "board/memory.h"
-#include "board/neural_driver.h"
-#include "board/start.h"
+#include "board/soc/memory.h"
+#include "board/soc/neural_driver.h"
+#include "board/soc/start.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "vendor");

@@ -2,7 +2,7 @@
 #include "system/callback.h"
 
 #include "audio/audio_tips.h"
-#include "board/log_service.h"
+#include "board/soc/log_service.h"
 #include "encode/fb_osd.h"
 #include "platform/log.h"
 #include "system/board_set.h"

@@ -3,7 +3,7 @@
 
 #include <cstddef>
 
-#include "capture/vi_common.h"
+#include "capture/camera_abilities.h"
 #include "platform/log.h"
 #include "system/board_set.h"
 #include "system/hardware_record.h"

@@ -2,8 +2,8 @@
 // by the start-up; a host may call them as well.
 #include "system/device_settings.h"
 
-#include "board/isp.h"
-#include "capture/capt_bridge.h"
+#include "board/soc/isp.h"
+#include "capture/camera_controls.h"
 #include "capture/capt_geometry.h"
 #include "platform/log.h"
 #include "system/board_set.h"

@@ -2,7 +2,7 @@
 // sensors, displays and memory of the parameter block and the status record.
 #pragma once
 
-#include "board/hardware.h"
+#include "board/soc/hardware.h"
 #include "dsp/types.h"
 
 extern "C" {

@@ -10,7 +10,7 @@
 #include <cstdio>
 #include <mutex>
 
-#include "capture/vi_common.h"
+#include "capture/camera_abilities.h"
 #include "dsp/dsp.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "board/memory.h"
-#include "board/start.h"
+#include "board/soc/memory.h"
+#include "board/soc/start.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "system/board_set.h"

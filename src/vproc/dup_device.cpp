@@ -3,8 +3,8 @@
 
 #include <iterator>
 
-#include "board/processing.h"
-#include "capture/vi_common.h"
+#include "board/soc/processing.h"
+#include "capture/camera_abilities.h"
 #include "platform/log.h"
 #include "system/hardware_record.h"
 #include "system/resource.h"

@@ -3,7 +3,7 @@
 
 #include <bit>
 
-#include "board/processing.h"
+#include "board/soc/processing.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
 #include "vproc/dup_hal_chn.h"

@@ -1,9 +1,9 @@
 // The devices of frame distribution on the SoC's video-processing unit.
 #include "vproc/dup_hal.h"
 
-#include "board/capture.h"
-#include "board/processing.h"
-#include "board/video_decoder.h"
+#include "board/soc/capture.h"
+#include "board/soc/processing.h"
+#include "board/soc/video_decoder.h"
 #include "capture/vi_isif.h"
 #include "platform/heap.h"
 #include "platform/log.h"

@@ -5,7 +5,7 @@
 
 #include <atomic>
 
-#include "board/memory.h"
+#include "board/soc/memory.h"
 #include "system/capabilities.h"
 #include "vproc/dup_chan.h"
 

@@ -3,7 +3,7 @@
 
 #include <iterator>
 
-#include "board/processing.h"
+#include "board/soc/processing.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "system/capabilities.h"

@@ -2,7 +2,7 @@
 // the object's lock.
 #pragma once
 
-#include "board/processing.h"
+#include "board/soc/processing.h"
 #include "platform/log.h"
 #include "vproc/dup_hal.h"
 

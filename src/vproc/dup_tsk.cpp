@@ -1,9 +1,9 @@
 // Start of frame distribution, and the host's mirror command.
 #include "vproc/dup_tsk.h"
 
+#include "capture/camera_abilities.h"
 #include "capture/capt_geometry.h"
 #include "capture/capt_tsk.h"
-#include "capture/vi_common.h"
 #include "platform/log.h"
 #include "system/init_para.h"
 #include "vproc/dup_drv.h"

@@ -1,8 +1,8 @@
 // The record of calls that other tests rely on.
 #include <gtest/gtest.h>
 
-#include "board/calls.h"
-#include "board/control.h"
+#include "board/device/calls.h"
+#include "board/device/control.h"
 
 TEST(BoardCalls, KeepsArgumentsAndServesOrderedFailures)
 {

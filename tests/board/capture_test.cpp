@@ -1,17 +1,19 @@
 // The simulated capture unit and what its cameras see.
-#include "board/capture.h"
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
+#include "board/soc/capture.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <vector>
 
-#include "board/binding.h"
-#include "board/blocks.h"
-#include "board/camera.h"
-#include "board/control.h"
-#include "board/picture.h"
-#include "board/start.h"
+#include "board/capture/camera.h"
+#include "board/memory/blocks.h"
+#include "board/memory/picture.h"
+#include "board/processing/binding.h"
+#include "board/soc/start.h"
 
 namespace {
 

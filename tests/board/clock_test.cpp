@@ -1,5 +1,6 @@
 // The board's clocks and the waits on them.
-#include "board/clock.h"
+#include "board/memory/clock.h"
+#include "board/memory/control.h"
 
 #include <gtest/gtest.h>
 #include <sys/times.h>
@@ -7,8 +8,7 @@
 #include <atomic>
 #include <thread>
 
-#include "board/control.h"
-#include "board/memory.h"
+#include "board/soc/memory.h"
 
 extern "C" clock_t __wrap_times(tms *buffer);
 

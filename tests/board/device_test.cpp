@@ -15,12 +15,12 @@
 #include <fstream>
 #include <sstream>
 
-#include "board/blocks.h"
-#include "board/control.h"
-#include "board/framebuffer.h"
-#include "board/log_service.h"
-#include "board/memory.h"
-#include "board/nodes.h"
+#include "board/device/control.h"
+#include "board/device/nodes.h"
+#include "board/display/framebuffer.h"
+#include "board/memory/blocks.h"
+#include "board/soc/log_service.h"
+#include "board/soc/memory.h"
 
 extern "C" {
 int __wrap_open(const char *path, int flags, ...);

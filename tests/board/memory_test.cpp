@@ -1,13 +1,14 @@
 // Media memory of the simulated board: pools, counted blocks, mappings, named allocations.
-#include "board/memory.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
+#include "board/soc/memory.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <vector>
 
-#include "board/blocks.h"
-#include "board/control.h"
+#include "board/memory/blocks.h"
 
 TEST(BoardMemory, PoolRunsDryAndServesAgain)
 {

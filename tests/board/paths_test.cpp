@@ -1,9 +1,9 @@
 // Ids and paths of the simulated units.
-#include "board/paths.h"
+#include "board/memory/paths.h"
 
 #include <gtest/gtest.h>
 
-#include "board/start.h"
+#include "board/soc/start.h"
 
 using board::PathKind;
 using board::Unit;

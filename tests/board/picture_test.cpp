@@ -1,13 +1,13 @@
 // How the board's units see, scale, turn and mirror pictures, and the graphics engine on top.
-#include "board/picture.h"
+#include "board/memory/picture.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <numeric>
 
-#include "board/blocks.h"
-#include "board/graphics.h"
+#include "board/memory/blocks.h"
+#include "board/soc/graphics.h"
 
 using board::Picture;
 using board::PictureMap;

@@ -1,19 +1,19 @@
 // The simulated video-processing unit: which pictures come out of a device, and how they look.
-#include "board/processing.h"
+#include "board/memory/control.h"
+#include "board/soc/processing.h"
 
 #include <gtest/gtest.h>
 
 #include <array>
 #include <vector>
 
-#include "board/blocks.h"
-#include "board/camera.h"
-#include "board/capture.h"
-#include "board/control.h"
-#include "board/picture.h"
-#include "board/processed.h"
-#include "board/start.h"
-#include "board/video_decoder.h"
+#include "board/capture/camera.h"
+#include "board/memory/blocks.h"
+#include "board/memory/picture.h"
+#include "board/processing/processed.h"
+#include "board/soc/capture.h"
+#include "board/soc/start.h"
+#include "board/soc/video_decoder.h"
 #include "tests/support/wait.h"
 
 namespace {

@@ -3,13 +3,13 @@
 
 #include <algorithm>
 
-#include "board/binding.h"
-#include "board/blocks.h"
-#include "board/control.h"
-#include "board/decoded.h"
-#include "board/picture.h"
-#include "board/start.h"
-#include "board/video_decoder.h"
+#include "board/memory/blocks.h"
+#include "board/memory/control.h"
+#include "board/memory/picture.h"
+#include "board/processing/binding.h"
+#include "board/soc/start.h"
+#include "board/soc/video_decoder.h"
+#include "board/video/decoded.h"
 #include "tests/support/picture_files.h"
 
 namespace {

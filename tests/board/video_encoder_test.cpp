@@ -1,14 +1,14 @@
 // The simulated encoder: what it makes of pushed and bound pictures, read back by an ordinary
 // decoder.
-#include "board/video_encoder.h"
+#include "board/memory/control.h"
+#include "board/soc/video_encoder.h"
 
 #include <gtest/gtest.h>
 
-#include "board/blocks.h"
-#include "board/control.h"
-#include "board/picture.h"
-#include "board/processing.h"
-#include "board/start.h"
+#include "board/memory/blocks.h"
+#include "board/memory/picture.h"
+#include "board/soc/processing.h"
+#include "board/soc/start.h"
 #include "tests/support/stream_reader.h"
 
 namespace {

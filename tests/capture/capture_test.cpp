@@ -5,9 +5,12 @@
 #include <string>
 #include <vector>
 
-#include "board/picture.h"
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
+#include "board/memory/picture.h"
 #include "capture/capt_drv.h"
-#include "capture/capt_proc.h"
+#include "capture/capt_shell.h"
 #include "capture/vi_frame.h"
 #include "capture/vi_isp.h"
 #include "system/init_para.h"

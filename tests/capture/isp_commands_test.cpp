@@ -1,8 +1,8 @@
 // A host's way to the image processor behind a camera.
 #include <gtest/gtest.h>
 
-#include "board/control.h"
-#include "board/isp.h"
+#include "board/capture/control.h"
+#include "board/soc/isp.h"
 #include "dsp/capture.h"
 #include "dsp/system.h"
 #include "tests/support/library.h"

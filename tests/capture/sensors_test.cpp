@@ -1,8 +1,9 @@
 // Standby of each sensor, and what only the OS02K10 can do.
 #include <gtest/gtest.h>
 
-#include "board/camera.h"
-#include "board/control.h"
+#include "board/capture/camera.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
 #include "capture/sensor_reg.h"
 #include "capture/sensor_standby.h"
 #include "capture/vi_os02k10.h"

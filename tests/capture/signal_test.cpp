@@ -3,8 +3,11 @@
 
 #include <atomic>
 
-#include "board/camera.h"
-#include "capture/capt_detect.h"
+#include "board/capture/camera.h"
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
+#include "capture/camera_supervision.h"
 #include "capture/capt_drv.h"
 #include "system/softdog.h"
 #include "tests/capture/started_board.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "board/control.h"
+#include "board/device/control.h"
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"

@@ -9,8 +9,9 @@
 #include <fstream>
 #include <thread>
 
-#include "board/blocks.h"
-#include "board/control.h"
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/blocks.h"
 #include "capture/usb_cam_capt.h"
 #include "capture/usb_cam_dump.h"
 #include "capture/vi_usb_camera.h"

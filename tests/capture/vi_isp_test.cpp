@@ -1,4 +1,7 @@
 // The image processors behind the cameras: what the tuning library is told, and when.
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
 #include "capture/vi_isp.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +9,6 @@
 #include <string>
 #include <vector>
 
-#include "board/control.h"
 #include "capture/vi_isp_control.h"
 #include "capture/vi_isp_status.h"
 #include "system/status.h"

@@ -1,7 +1,7 @@
 // A parameter block and the camera abilities of a chosen board, for tests of single layers.
 #pragma once
 
-#include "capture/vi_common.h"
+#include "capture/camera_abilities.h"
 #include "system/init_para.h"
 
 /** Makes the parameter block that of a board with so many capture devices. */

@@ -4,7 +4,9 @@
 #include <random>
 #include <thread>
 
-#include "board/control.h"
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
 #include "encode/venc_drv.h"
 #include "pack/mux.h"
 #include "tests/encode/encoder_host.h"

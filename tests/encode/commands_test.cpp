@@ -2,8 +2,8 @@
 // that runs.
 #include <algorithm>
 
-#include "board/control.h"
-#include "board/video_encoder.h"
+#include "board/device/control.h"
+#include "board/soc/video_encoder.h"
 #include "encode/venc_tsk.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/picture_files.h"

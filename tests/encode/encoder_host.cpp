@@ -1,7 +1,8 @@
 #include "tests/encode/encoder_host.h"
 
-#include "board/camera.h"
-#include "board/control.h"
+#include "board/capture/camera.h"
+#include "board/capture/control.h"
+#include "board/device/control.h"
 #include "dsp/capture.h"
 #include "dsp/system.h"
 #include "tests/support/wait.h"

@@ -2,7 +2,7 @@
 // reads out of the host's pools.
 #include <algorithm>
 
-#include "board/camera.h"
+#include "board/capture/camera.h"
 #include "encode/venc_drv.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "board/control.h"
+#include "board/device/control.h"
 #include "dsp/audio.h"
 #include "dsp/display.h"
 #include "dsp/encode.h"

@@ -3,7 +3,7 @@
 
 #include <ostream>
 
-#include "board/control.h"
+#include "board/device/control.h"
 #include "dsp/system.h"
 #include "tests/support/library.h"
 

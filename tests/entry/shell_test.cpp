@@ -1,4 +1,5 @@
 // The debug shell as its client program sees it, and the commands behind it.
+#include "board/device/control.h"
 #include "entry/shell.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +12,6 @@
 #include <filesystem>
 #include <thread>
 
-#include "board/control.h"
 #include "entry/shell_commands.h"
 #include "platform/log.h"
 #include "tests/support/library.h"

@@ -1,9 +1,9 @@
 // What DSP-init starts on each board, and the memory that it gives to the rings.
+#include "board/device/control.h"
 #include "entry/start_up.h"
 
 #include <gtest/gtest.h>
 
-#include "board/control.h"
 #include "dsp/system.h"
 #include "platform/heap.h"
 #include "system/shared_memory.h"

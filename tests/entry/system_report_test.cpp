@@ -1,12 +1,12 @@
 // The "sys:" commands of the debug shell, and the status dump.
-#include "entry/system_report.h"
+#include "board/device/control.h"
+#include "entry/system_shell.h"
 
 #include <gtest/gtest.h>
 
 #include <fstream>
 #include <sstream>
 
-#include "board/control.h"
 #include "entry/status_dump.h"
 #include "system/callback.h"
 #include "system/history.h"

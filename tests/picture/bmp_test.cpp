@@ -9,7 +9,7 @@
 #include <random>
 #include <vector>
 
-#include "picture/colour.h"
+#include "dsp/colour.h"
 #include "picture/colour_tables.h"
 
 namespace {

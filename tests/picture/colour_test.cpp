@@ -1,5 +1,5 @@
 // Colour arithmetic and conversions between picture layouts.
-#include "picture/colour.h"
+#include "dsp/colour.h"
 
 #include <gtest/gtest.h>
 

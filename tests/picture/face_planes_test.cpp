@@ -1,4 +1,5 @@
 // Pictures for the face library: planes of blue, green, red and grey.
+#include "board/device/control.h"
 #include "picture/face_planes.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +7,6 @@
 #include <cstring>
 #include <vector>
 
-#include "board/control.h"
 #include "platform/media_memory.h"
 
 namespace {

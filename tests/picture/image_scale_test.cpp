@@ -1,11 +1,10 @@
 // A picture on its way to the size that a host asks for.
+#include "board/device/control.h"
 #include "picture/image_scale.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
-
-#include "board/control.h"
 
 namespace {
 

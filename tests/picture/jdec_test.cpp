@@ -5,8 +5,10 @@
 #include <atomic>
 #include <thread>
 
-#include "board/control.h"
-#include "board/start.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
+#include "board/soc/start.h"
+#include "board/video/control.h"
 #include "picture/jdec_drv.h"
 #include "picture/jdec_hal.h"
 #include "picture/jdec_soft.h"

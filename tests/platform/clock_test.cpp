@@ -1,4 +1,5 @@
 // Sleeps, clocks and time stamps.
+#include "board/memory/control.h"
 #include "platform/clock.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +12,6 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "board/control.h"
 #include "platform/log4j.h"
 #include "tests/support/log.h"
 

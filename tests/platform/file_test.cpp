@@ -1,4 +1,5 @@
 // Whole files, dumps, and the index in front of recordings.
+#include "board/device/control.h"
 #include "platform/file.h"
 
 #include <gtest/gtest.h>
@@ -7,7 +8,6 @@
 #include <fstream>
 #include <string>
 
-#include "board/control.h"
 #include "tests/support/log.h"
 
 namespace {

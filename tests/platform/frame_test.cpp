@@ -1,11 +1,12 @@
 // Frame descriptors and the SoC's record behind them.
+#include "board/device/control.h"
+#include "board/memory/control.h"
 #include "platform/frame.h"
 
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
-#include "board/control.h"
 #include "platform/media_memory.h"
 #include "tests/support/test_frame.h"
 

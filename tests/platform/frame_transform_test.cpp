@@ -1,12 +1,12 @@
 // Frame operations through the graphics engine: what arrives where.
+#include "board/device/control.h"
 #include "platform/frame_transform.h"
 
 #include <gtest/gtest.h>
 
 #include <vector>
 
-#include "board/control.h"
-#include "board/graphics.h"
+#include "board/soc/graphics.h"
 #include "platform/graphics.h"
 #include "system/status.h"
 #include "tests/support/test_frame.h"

@@ -1,4 +1,5 @@
 // The tagged heap and the checks of its lists.
+#include "board/device/control.h"
 #include "platform/heap.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +10,6 @@
 #include <thread>
 #include <vector>
 
-#include "board/control.h"
 #include "platform/heap_list.h"
 #include "tests/support/log.h"
 

@@ -1,4 +1,5 @@
 // The console, and what goes on to the log service.
+#include "board/device/control.h"
 #include "platform/log.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +7,6 @@
 #include <fstream>
 #include <functional>
 
-#include "board/control.h"
 #include "platform/log4j.h"
 #include "tests/support/log.h"
 

@@ -1,4 +1,6 @@
 // Media memory through the whole road: pools, mappings, named allocations and the leak lists.
+#include "board/device/control.h"
+#include "board/memory/control.h"
 #include "platform/media_memory.h"
 
 #include <gtest/gtest.h>
@@ -10,9 +12,8 @@
 #include <thread>
 #include <vector>
 
-#include "board/control.h"
-#include "board/graphics.h"
-#include "board/memory.h"
+#include "board/soc/graphics.h"
+#include "board/soc/memory.h"
 #include "platform/media_list.h"
 #include "system/callback.h"
 

@@ -9,8 +9,8 @@
 #include <string>
 #include <vector>
 
-#include "board/control.h"
-#include "platform/content_message.h"
+#include "board/device/control.h"
+#include "dsp/message.h"
 #include "platform/ipc.h"
 #include "platform/lz77.h"
 #include "tests/support/log.h"

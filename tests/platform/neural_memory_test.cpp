@@ -1,12 +1,13 @@
 // Memory of the neural engine and the start of its driver.
+#include "board/device/control.h"
+#include "board/memory/control.h"
 #include "platform/neural_memory.h"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
 
-#include "board/control.h"
-#include "board/memory.h"
+#include "board/soc/memory.h"
 #include "platform/log.h"
 #include "platform/vendor.h"
 #include "tests/support/library.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "board/control.h"
+#include "board/device/control.h"
 
 u32 test::logged(std::string_view text)
 {

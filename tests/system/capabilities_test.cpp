@@ -1,4 +1,5 @@
 // Every capability on every board.
+#include "board/device/control.h"
 #include "system/capabilities.h"
 
 #include <gtest/gtest.h>
@@ -6,7 +7,6 @@
 #include <fstream>
 #include <string>
 
-#include "board/control.h"
 #include "system/status.h"
 #include "tests/support/library.h"
 

@@ -1,9 +1,9 @@
 // What the library takes from the hardware record.
+#include "board/device/control.h"
 #include "system/hardware_record.h"
 
 #include <gtest/gtest.h>
 
-#include "board/control.h"
 #include "system/status.h"
 #include "tests/support/library.h"
 

@@ -1,10 +1,10 @@
 // What reaches the board driver's nodes for lights, panel, infrared cut and sensor reset.
+#include "board/device/control.h"
 #include "system/lights.h"
 
 #include <gtest/gtest.h>
 
-#include "board/control.h"
-#include "capture/vi_common.h"
+#include "capture/camera_abilities.h"
 #include "tests/support/library.h"
 
 namespace {

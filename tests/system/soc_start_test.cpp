@@ -1,12 +1,12 @@
 // Start of the SoC's media interface: its memory pools and its units on each board.
+#include "board/device/control.h"
 #include "system/soc_start.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 
-#include "board/control.h"
-#include "board/memory.h"
+#include "board/soc/memory.h"
 #include "system/resource.h"
 #include "tests/support/library.h"
 

@@ -5,7 +5,6 @@
 
 #include <cstring>
 
-#include "board/control.h"
 #include "tests/support/library.h"
 
 namespace {

@@ -1,4 +1,5 @@
 // Network and record pools, read by a host that knows nothing but the offsets of the block.
+#include "board/device/control.h"
 #include "system/stream_pools.h"
 
 #include <gtest/gtest.h>
@@ -9,7 +10,6 @@
 #include <thread>
 #include <vector>
 
-#include "board/control.h"
 #include "tests/support/library.h"
 
 namespace {

@@ -3,8 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "board/control.h"
-#include "board/picture.h"
+#include "board/capture/control.h"
+#include "board/memory/picture.h"
 #include "tests/capture/started_board.h"
 #include "tests/support/wait.h"
 #include "vproc/dup_chan.h"

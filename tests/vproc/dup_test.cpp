@@ -7,13 +7,17 @@
 #include <utility>
 #include <vector>
 
-#include "board/processing.h"
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
+#include "board/processing/control.h"
+#include "board/soc/processing.h"
 #include "platform/heap.h"
 #include "tests/support/library.h"
 #include "tests/support/test_frame.h"
 #include "tests/vproc/consumer.h"
 #include "vproc/dup_hal.h"
-#include "vproc/dup_proc.h"
+#include "vproc/dup_shell.h"
 
 namespace {
 

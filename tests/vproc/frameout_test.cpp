@@ -4,11 +4,14 @@
 #include <functional>
 #include <string>
 
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
 #include "tests/support/library.h"
 #include "tests/support/log.h"
 #include "tests/vproc/consumer.h"
 #include "vproc/frameout_drv.h"
-#include "vproc/frameout_proc.h"
+#include "vproc/frameout_shell.h"
 
 namespace {
 

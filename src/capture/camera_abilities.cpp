@@ -1,0 +1,468 @@
+// The store of camera abilities: filled from the board type at start-up, afterwards only read.
+#include "capture/camera_abilities.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <string>
+
+#include "capture/vi_os02k10.h"
+#include "platform/heap.h"
+#include "platform/log.h"
+#include "platform/text.h"
+#include "system/board_set.h"
+#include "system/capabilities.h"
+#include "system/init_para.h"
+#include "system/lights.h"
+
+LOG_SOURCE("DSP", "vi_common");
+
+using dsp::BoardSet;
+
+namespace {
+
+struct VI_COMMON_CTRL {
+    u32 chanNum;
+    VI_ABILITY_INFO abilities[VI_CHN_MAX][VI_ABILITY_MAX];
+};
+VI_COMMON_CTRL g_stViCommonCtrl;
+
+constexpr const char *numberString[VI_ABILITY_MAX] = {
+    "VI_SENSOR_ID",
+    "VI_MODE_TYPE",
+    "VI_MAX_WIDTH",
+    "VI_MAX_HEIGHT",
+    "VI_MIRROR_TYPE",
+    "VI_IS_SUPPORT_FSIN",
+    "VI_IS_MASTER",
+    "VI_ISP_TYPE",
+    "VI_ISP_LINEAR_LOCAL_DIR",
+    "VI_ISP_SHDR_LOCAL_DIR",
+    "VI_ISP_HG_LOCAL_DIR",
+    "VI_ISP_LINEAR_READ_DIR",
+    "VI_ISP_SHDR_READ_DIR",
+    "VI_ISP_HG_READ_DIR",
+    "VI_AF_TYPE",
+    "VI_IS_SUPPORT_SHDR",
+    "VI_IS_SUPPORT_SMART_IR",
+    "VI_IS_SUPPORT_SHUT_NODE",
+    "VI_IS_SUPPORT_EIF",
+    "VI_USE_ISP_DAY_NIGHT",
+    "VI_ISP_DAY2NIGHT_GAIN",
+    "VI_ISP_NIGHT2DAY_GAIN",
+};
+
+// --- What the boards carry ---------------------------------------------------------------------
+
+/** Start values of every board, for each channel. */
+struct AbilityDefault {
+    VI_ABILITY id;
+    u32 values[VI_CHN_MAX];
+};
+constexpr AbilityDefault abilityDefaults[] = {
+    {VI_SENSOR_ID, {VI_SENSOR_OS02K10, VI_SENSOR_OS02K10, VI_SENSOR_OS02K10}},
+    {VI_IS_MASTER, {1, 1, 1}},
+    {VI_IS_SUPPORT_SHDR, {1, 0, 0}},
+    {VI_MAX_WIDTH, {1920, 1920, 1920}},
+    {VI_MAX_HEIGHT, {1080, 1080, 1080}},
+    {VI_MODE_TYPE, {VI_MODE_VISIBLE, VI_MODE_INFRARED, VI_MODE_INFRARED}},
+    {VI_ISP_TYPE, {VI_ISP_PRIVATE, VI_ISP_PRIVATE, VI_ISP_PRIVATE}},
+    {VI_MIRROR_TYPE, {0, 0, 0}},
+    {VI_IS_SUPPORT_FSIN, {0, 0, 0}},
+    {VI_IS_SUPPORT_SHUT_NODE, {1, 0, 0}},
+    {VI_IS_SUPPORT_EIF, {0, 0, 0}},
+    {VI_USE_ISP_DAY_NIGHT, {1, 1, 1}},
+    {VI_ISP_DAY2NIGHT_GAIN, {32, 32, 32}},
+    {VI_ISP_NIGHT2DAY_GAIN, {10, 10, 10}},
+    {VI_IS_SUPPORT_SMART_IR, {0, 0, 0}},
+};
+
+/** The two sensors of a board; only the visible one can have SHDR. */
+struct Sensors {
+    u32 visible;
+    u32 infrared;
+    u32 isMaster;
+    u32 hasShdr;
+};
+constexpr Sensors os02k10Pair = {VI_SENSOR_OS02K10, VI_SENSOR_OS02K10, 1, 1};
+constexpr Sensors os02d10Pair = {VI_SENSOR_OS02D10, VI_SENSOR_OS02D10, 1, 0};
+constexpr Sensors os02h10Pair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02H10, 1, 1};
+constexpr Sensors mixedPair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02K10, 1, 1};
+constexpr Sensors imx307Slaves = {VI_SENSOR_IMX307, VI_SENSOR_IMX307, 0, 1};
+
+struct BoardSensors {
+    BoardSet boards;
+    Sensors sensors;
+};
+constexpr BoardSensors boardSensors[] = {
+    {{101, 102, 103, 104}, os02d10Pair},
+    {{40, 106, 118, 119, 130}, imx307Slaves},
+    {{100, 120, 121, 122, 125, 126, 128, 129, 131}, os02h10Pair},
+    {{124}, mixedPair},
+};
+
+constexpr u32 twoSensorBoard = 108;     // built with either pair; the sensor driver knows which
+constexpr u32 infraredLightBoard = 124; // has no white light, also not for the visible camera
+constexpr u32 usbCameraBoard = 40;
+constexpr BoardSet fusionBoards = {40, 100, 108, 119, 120, 125, 129, 130, 131};
+
+Sensors sensorsOf(u32 boardType)
+{
+    if (boardType == twoSensorBoard)
+        return VI_COMMON_GetSensorType() == 1 ? os02h10Pair : imx307Slaves;
+    for (const BoardSensors &row : boardSensors)
+        if (row.boards.contains(boardType))
+            return row.sensors;
+    return os02k10Pair;
+}
+
+// --- Tuning files ------------------------------------------------------------------------------
+
+constexpr const char *startScript = "/home/zor/dsp/isp/isp_start.sh";
+constexpr const char *readDirectory = "/home/config/7v_isp_config/";
+
+/** Where a sensor's tuning files are installed; file names carry the channel. */
+struct TuningFiles {
+    u32 sensor;
+    const char *directory;
+    const char *linear;
+    const char *shdr;
+};
+constexpr TuningFiles tuningFiles[] = {
+    {VI_SENSOR_IMX307, "/home/config/isp/imx307_nt/", "isp_imx307_linear_%d.cfg",
+     "isp_imx307_wdr_%d.cfg"},
+    {VI_SENSOR_OS02D10, "/home/zor/dsp/isp/os02d10_nt/", "isp_os02d10_%d.cfg",
+     "isp_os02d10_%d_HDR.cfg"},
+    {VI_SENSOR_OS02K10, "/home/config/isp/os02k10_nt/", "isp_os02k10_%d.cfg",
+     "isp_os02k10_%d_HDR.cfg"},
+    {VI_SENSOR_OS02H10, "/home/config/isp/os02h10_nt/", "isp_os02h10_linear_%d.cfg",
+     "isp_os02h10_wdr_%d.cfg"},
+    {VI_SENSOR_OS05A20, "/home/config/isp/os05a20_nt/", "isp_os05a20_%d.cfg",
+     "isp_os05a20_%d_HDR.cfg"},
+};
+
+// Fusion has one set of files, which serves the OS02H10 as well.
+constexpr const char *fusionDirectory = "/home/config/isp/imx307_nt/";
+constexpr const char *fusionFile = "isp_imx307_%d_HG.cfg";
+
+void setPath(u32 chan, VI_ABILITY id, const std::string &path)
+{
+    char value[VI_PATH_SIZE] = {};
+    dsp::copyText(value, path.c_str());
+    VI_COMMON_SetAbility(chan, id, value, sizeof(value), VI_DATA_STRING);
+}
+
+/** Stores where a tuning file is installed and where the ISP reads it. */
+void setTuningFile(u32 chan, VI_ABILITY localId, VI_ABILITY readId, const char *directory,
+                   const char *fileFormat)
+{
+    char file[VI_PATH_SIZE];
+    snprintf(file, sizeof(file), fileFormat, chan);
+    setPath(chan, localId, std::string(directory) + file);
+    setPath(chan, readId, std::string(readDirectory) + file);
+}
+
+// --- The steps of start-up ---------------------------------------------------------------------
+
+void setNumber(u32 chan, VI_ABILITY id, u32 value)
+{
+    VI_COMMON_SetAbility(chan, id, &value, sizeof(value), VI_DATA_INT);
+}
+
+void setBoardAbilities(u32 boardType)
+{
+    for (const AbilityDefault &ability : abilityDefaults)
+        for (u32 chan = 0; chan < VI_CHN_MAX; chan++)
+            setNumber(chan, ability.id, ability.values[chan]);
+
+    Sensors sensors = sensorsOf(boardType);
+    setNumber(0, VI_SENSOR_ID, sensors.visible);
+    setNumber(1, VI_SENSOR_ID, sensors.infrared);
+    setNumber(0, VI_IS_MASTER, sensors.isMaster);
+    setNumber(1, VI_IS_MASTER, sensors.isMaster);
+    setNumber(0, VI_IS_SUPPORT_SHDR, sensors.hasShdr);
+    if (boardType == usbCameraBoard)
+        setNumber(2, VI_MODE_TYPE, VI_MODE_USB_CAMERA);
+    if (fusionBoards.contains(boardType))
+        setNumber(0, VI_IS_SUPPORT_EIF, 1);
+    if (BoardTypeParse_ViMirror() == 1)
+        for (u32 chan : {0, 1})
+            setNumber(chan, VI_MIRROR_TYPE, VI_MIRROR_BOTH);
+}
+
+/** Lets the infrared light run from the frame-sync input where light and sensor can do it. */
+i32 VI_COMMON_FsinInit(u32 boardType)
+{
+    bool hasLight = HAL_IsLightSupportFsin() == 1;
+    u32 fps = dsp::cameraFrameRate();
+    for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
+        u32 sensor = dsp::viAbility(chan, VI_SENSOR_ID);
+        bool canSync = sensor == VI_SENSOR_IMX307 || sensor == VI_SENSOR_OS02H10;
+        bool isInfrared = dsp::viAbility(chan, VI_MODE_TYPE) == VI_MODE_INFRARED ||
+                          boardType == infraredLightBoard;
+        bool isSynced = hasLight && canSync && isInfrared;
+        setNumber(chan, VI_IS_SUPPORT_FSIN, isSynced);
+        if (!isSynced)
+            continue;
+        LOG_WARN("------Device chan %d support fsin, frequency:%d------", chan, fps);
+        if (HAL_setIrLightFreq(fps) != 0) {
+            LOG_ERROR("HAL_setIrLightFreq err !");
+            return -1;
+        }
+    }
+    return 0;
+}
+
+/** Lets the device image prepare the directory from which the ISP reads its tuning files. */
+void VI_COMMON_J3IspCfgDirInit()
+{
+    std::string command = startScript;
+    auto addArgument = [&command](u32 value) { (command += ' ') += std::to_string(value); };
+    addArgument(SystemPrm_getDevBoardType());
+    for (u32 chan = 0; chan < VI_CHN_MAX; chan++) {
+        bool isUsed = chan < g_stViCommonCtrl.chanNum;
+        addArgument(isUsed ? dsp::viAbility(chan, VI_SENSOR_ID) : 0);
+    }
+    LOG_WARN("runIspScript:%s", command.c_str());
+    if (access(startScript, F_OK) != 0) {
+        LOG_ERROR("runIspScript:%s err! \nplease check %s", command.c_str(), startScript);
+        return;
+    }
+    [[maybe_unused]] int ignored = system(command.c_str());
+}
+
+i32 VI_COMMON_AbilityCheck()
+{
+    i32 result = 0;
+    for (u32 id = 0; id < VI_ABILITY_MAX; id++) {
+        for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
+            const VI_ABILITY_INFO &entry = g_stViCommonCtrl.abilities[chan][id];
+            if (!entry.isSet) {
+                LOG_WARN("chan %d ability id %d not set, please pay attention", chan, id);
+            } else if (entry.dataSize == 0) {
+                LOG_ERROR("chan %d ability id %d dataSize 0", chan, id);
+                result = -1;
+            } else if (!entry.name) {
+                LOG_ERROR("chan %d ability id %d abilityName NULL, please check "
+                          "VI_COMMON_GetAbilityName",
+                          chan, id);
+                result = -1;
+            }
+        }
+    }
+    return result;
+}
+
+} // namespace
+
+i32 VI_COMMON_Init()
+{
+    g_stViCommonCtrl = {};
+    u32 deviceCount = SystemPrm_getDspInitPara()->uiViChn;
+    if (deviceCount > VI_CHN_MAX) {
+        LOG_ERROR("capture device count %d is too big, max %d", deviceCount, VI_CHN_MAX);
+        return -1;
+    }
+    bool hasUsbCamera = deviceCount == 3 && SystemPrm_isDevSupportUsbCam() == 0;
+    g_stViCommonCtrl.chanNum = hasUsbCamera ? 2 : deviceCount;
+
+    u32 boardType = SystemPrm_getDevBoardType();
+    setBoardAbilities(boardType);
+    if (VI_COMMON_FsinInit(boardType) != 0) {
+        LOG_ERROR("VI_COMMON_FsinInit err !");
+        return -1;
+    }
+    if (VI_COMMON_IspCfgDirInit() != 0) {
+        LOG_ERROR("VI_COMMON_IspCfgDirInit err !");
+        return -1;
+    }
+    if (VI_COMMON_SensorInit() != 0) {
+        LOG_ERROR("VI_COMMON_SensorInit err !");
+        return -1;
+    }
+    if (VI_COMMON_AbilityCheck() != 0) {
+        LOG_ERROR("VI_COMMON_AbilityCheck err !");
+        return -1;
+    }
+    return 0;
+}
+
+i32 VI_COMMON_SetAbility(u32 chan, u32 id, const void *data, u32 size, u32 type)
+{
+    if (chan >= VI_CHN_MAX || id >= VI_ABILITY_MAX) {
+        LOG_ERROR("set ability out range ch %d ability %d !", chan, id);
+        return -1;
+    }
+    if (!data || size == 0) {
+        LOG_ERROR("empty input");
+        return -1;
+    }
+    const char *name = numberString[id];
+    if (!name) {
+        LOG_ERROR("please add abilityName for ability id %d", id);
+        return -1;
+    }
+    if (type > VI_DATA_STRING)
+        return -1;
+    VI_ABILITY_INFO &entry = g_stViCommonCtrl.abilities[chan][id];
+    VI_ABILITY_INFO changed = entry; // a refused value leaves the old one whole
+    changed.dataType = type;
+    if (VI_COMMON_Bind(data, size, name, &changed) != 0) {
+        LOG_ERROR("VI_COMMON_Bind data err!");
+        return -1;
+    }
+    changed.isSet = 1;
+    entry = changed;
+    return 0;
+}
+
+i32 VI_COMMON_Bind(const void *data, u32 size, const char *name, VI_ABILITY_INFO *entry)
+{
+    if (entry->data && entry->dataType != VI_DATA_INT) {
+        LOG_ERROR("dateType err");
+        return -1;
+    }
+    if (!entry->data || entry->dataSize != size) {
+        if (entry->data)
+            LOG_ERROR("dateSize err");
+        void *block = SAL_memAlloc(std::max<u32>(size, sizeof(u32)), "viCommon");
+        if (!block) {
+            LOG_ERROR("not enough mem");
+            return -1;
+        }
+        if (entry->data)
+            SAL_allocMemFree(entry->data);
+        entry->data = block;
+    }
+    memcpy(entry->data, data, size);
+    entry->dataSize = size;
+    entry->name = name;
+    return 0;
+}
+
+i32 VI_COMMON_GetAbility(u32 chan, u32 id, void *buf, u32 *len)
+{
+    if (chan >= VI_CHN_MAX || id >= VI_ABILITY_MAX) {
+        LOG_ERROR("set ability out range!");
+        return -1;
+    }
+    if (!buf || !len) {
+        LOG_ERROR("empty input");
+        return -1;
+    }
+    const VI_ABILITY_INFO &entry = g_stViCommonCtrl.abilities[chan][id];
+    if (!entry.isSet) {
+        LOG_ERROR("chan %d ability id %d not set", chan, id);
+        return -1;
+    }
+    memcpy(buf, entry.data, entry.dataSize);
+    *len = entry.dataSize;
+    return 0;
+}
+
+u32 VI_COMMON_GetChanMaxNum()
+{
+    return g_stViCommonCtrl.chanNum;
+}
+
+i32 VI_COMMON_PrintAbility()
+{
+    i32 result = 0;
+    for (u32 id = 0; id < VI_ABILITY_MAX; id++) {
+        for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
+            const VI_ABILITY_INFO &entry = g_stViCommonCtrl.abilities[chan][id];
+            if (!entry.isSet)
+                continue;
+            switch (entry.dataType) {
+            case VI_DATA_INT:
+                LOG_INFO("chan %d ability %s : %d", chan, entry.name,
+                         *static_cast<i32 *>(entry.data));
+                break;
+            case VI_DATA_FLOAT:
+                LOG_INFO("chan %d ability %s : %f", chan, entry.name,
+                         *static_cast<float *>(entry.data));
+                break;
+            case VI_DATA_BYTES:
+                LOG_INFO("chan %d ability %s : dataSize %d", chan, entry.name, entry.dataSize);
+                break;
+            case VI_DATA_STRING:
+                LOG_INFO("chan %d ability %s : %.*s", chan, entry.name, int(entry.dataSize),
+                         static_cast<char *>(entry.data));
+                break;
+            default:
+                LOG_ERROR("err data type !!!");
+                result = -1;
+            }
+        }
+    }
+    return result;
+}
+
+i32 VI_COMMON_GetSensorType()
+{
+    static constexpr char os02h10[] = "os02h10"; // with its end: "os02h10x" is another sensor
+    FILE *file = fopen("/proc/sensor/info", "r");
+    if (!file) {
+        LOG_ERROR("open /proc/sensor/info error");
+        return 0;
+    }
+    char text[101] = {};
+    size_t length = fread(text, 1, sizeof(text) - 1, file);
+    fclose(file);
+    if (length == 0) {
+        LOG_ERROR("read /proc/sensor/info error");
+        return 0;
+    }
+    if (memcmp(text, os02h10, sizeof(os02h10)) != 0)
+        return 0;
+    LOG_INFO("%s", text);
+    return 1;
+}
+
+i32 VI_COMMON_IspCfgDirInit()
+{
+    VI_COMMON_J3IspCfgDirInit();
+    for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
+        u32 sensor = dsp::viAbility(chan, VI_SENSOR_ID);
+        auto files = std::ranges::find(tuningFiles, sensor, &TuningFiles::sensor);
+        if (files == std::end(tuningFiles)) {
+            for (VI_ABILITY id : {VI_ISP_LINEAR_LOCAL_DIR, VI_ISP_LINEAR_READ_DIR,
+                                  VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR})
+                setPath(chan, id, "");
+            continue;
+        }
+        setTuningFile(chan, VI_ISP_LINEAR_LOCAL_DIR, VI_ISP_LINEAR_READ_DIR, files->directory,
+                      files->linear);
+        setTuningFile(chan, VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR, files->directory,
+                      files->shdr);
+        bool hasFusionFiles = sensor == VI_SENSOR_IMX307 || sensor == VI_SENSOR_OS02H10;
+        if (hasFusionFiles && dsp::viAbility(chan, VI_IS_SUPPORT_EIF) == 1)
+            setTuningFile(chan, VI_ISP_HG_LOCAL_DIR, VI_ISP_HG_READ_DIR, fusionDirectory,
+                          fusionFile);
+    }
+    return 0;
+}
+
+i32 VI_COMMON_SensorInit()
+{
+    VI_OS02K10_Init();
+    for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++)
+        if (dsp::viAbility(chan, VI_SENSOR_ID) == VI_SENSOR_OS02K10)
+            VI_OS02K10_MdSetPrm(chan);
+    return 0;
+}
+
+namespace dsp {
+
+u32 viAbility(u32 chan, VI_ABILITY id, u32 fallback)
+{
+    u32 value;
+    u32 length;
+    return VI_COMMON_GetAbility(chan, id, &value, &length) == 0 ? value : fallback;
+}
+
+} // namespace dsp

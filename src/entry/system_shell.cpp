@@ -1,0 +1,293 @@
+// Tables of the library's state, on the console for the "sys:" commands and in the status dump.
+#include "entry/system_shell.h"
+
+#include <strings.h>
+
+#include <array>
+#include <cstdarg>
+#include <cstdlib>
+#include <cstring>
+
+#include "picture/jdec_drv.h"
+#include "platform/heap.h"
+#include "platform/heap_list.h"
+#include "platform/log.h"
+#include "platform/media_list.h"
+#include "platform/text.h"
+#include "system/capabilities.h"
+#include "system/history.h"
+#include "system/init_para.h"
+#include "system/status.h"
+#include "system/version.h"
+
+LOG_SOURCE("DSP", "sys_drv");
+
+namespace {
+
+/** Where a table goes: the console, or a file with slightly narrower tables. */
+struct Output {
+    FILE *file; // NULL is the console
+    int headingWidth;
+    const char *recPoolRow;
+    const char *netPoolRow;
+
+    void print(const char *format, ...) const __attribute__((format(printf, 2, 3)))
+    {
+        char text[512];
+        va_list arguments;
+        va_start(arguments, format);
+        vsnprintf(text, sizeof(text), format, arguments);
+        va_end(arguments);
+        if (file)
+            fputs(text, file);
+        else
+            SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "%s", text);
+    }
+
+    /** A title that is continued by its own first character. */
+    void printHeading(const char *title) const
+    {
+        char rule[128];
+        memset(rule, title[0], sizeof(rule));
+        print("%s%.*s\n", title, headingWidth - int(strlen(title)), rule);
+    }
+};
+
+constexpr Output console = {
+    nullptr,
+    90,
+    "|%5d|%10d|%9d|%9d|%9d|%12d|%13d|%8d|\n",
+    "|%5d|%10d|%11d|%6d|%9d|%12d|%8d|\n",
+};
+
+Output dumpFile(FILE *file)
+{
+    return {
+        file,
+        60,
+        "|%5d|%10d|%8d|%8d|%9d|%12d|%13d|%8d|\n",
+        "|%5d|%11d|%11d|%6d|%9d|%12d|%8d|\n",
+    };
+}
+
+void printVersion(const Output &out)
+{
+    out.print("\n[DSP_SYS] DSP version: %d.%d.%d Svn %d , BUILD TIME : %s %s \n",
+              dsp::MAJOR_VERSION, dsp::MINOR_VERSION, dsp::PATCH_VERSION, dsp::BUILD_NUMBER,
+              dsp::BUILD_DATE, dsp::BUILD_TIME);
+}
+
+void printRecPools(const Output &out, const REC_POOL_INFO *pools)
+{
+    out.print(
+        "| Chn | TotalLen | rOffset | wOffset | MuxType | StreamType | LastFrmTime | FrmCnt |\n");
+    for (u32 i = 0; i < DSP_MAX_CHN; i++) {
+        const REC_POOL_INFO &pool = pools[i];
+        out.print(out.recPoolRow, i, pool.TotalLen, pool.rOffset, pool.wOffset, pool.MuxType,
+                  pool.StreamType, pool.LastFrmTime, pool.FrmCnt);
+    }
+}
+
+void printNetPools(const Output &out, const NET_POOL_INFO *pools)
+{
+    out.print("| Chn | TotalLen | totalWLen | wIdx | MuxType | StreamType | FrmCnt |\n");
+    for (u32 i = 0; i < DSP_MAX_CHN; i++) {
+        const NET_POOL_INFO &pool = pools[i];
+        out.print(out.netPoolRow, i, pool.TotalLen, pool.totalWLen, pool.wIdx, pool.MuxType,
+                  pool.StreamType, pool.FrmCnt);
+    }
+}
+
+/** The host's settings and the pools that it shares with the library. */
+void printParameterBlock(const Output &out, const DSP_INIT_PARA &para)
+{
+    out.printHeading("========== device info ");
+    out.print("| viType | aiType | boardType |   sn   | memUsed |\n");
+    out.print("|%8d|%8d|%11d|%8d|%8dK|\n", para.viType, para.aiType, para.boardType, para.sn,
+              SAL_memTotalLen() / 1024);
+
+    out.printHeading("========== Module Init info ");
+    out.print("| encChnCnt | decChnCnt | ipcChnCnt | disChnCnt |\n");
+    out.print("|%11d|%11d|%11d|%11d|\n", para.encChnCnt, para.decChnCnt, para.ipcChnCnt,
+              para.disChnCnt);
+
+    out.printHeading("========== app send info ");
+    out.printHeading("------------ NoSignalInfo ");
+    out.print("| Num | ImgAddr | ImgSize | ImgW | ImgH |\n");
+    const NO_SIGNAL_INFO &pictures = para.NoSignalInfo;
+    for (u32 i = 0; i < std::size(pictures.address); i++)
+        out.print("|%5d|%9p|%9d|%6d|%6d|\n", i, pictures.address[i], pictures.size[i],
+                  pictures.width[i], pictures.height[i]);
+
+    out.printHeading("========== Shared buffer info ");
+    out.printHeading("------------ RecPoolMain Info ");
+    printRecPools(out, para.recPool[MAIN_STREAM_CHN]);
+    out.printHeading("------------ RecPoolSub Info ");
+    printRecPools(out, para.recPool[SUB_STREAM_CHN]);
+    out.printHeading("------------ NetPoolMain Info ");
+    printNetPools(out, para.netPool[MAIN_STREAM_CHN]);
+    out.printHeading("------------ NetPoolSub Info ");
+    printNetPools(out, para.netPool[SUB_STREAM_CHN]);
+}
+
+void printCapabilities()
+{
+    const struct {
+        const char *name;
+        bool isShown;
+    } flags[] = {
+        {"BoardTypeParse_IsSupport", BoardTypeParse_IsSupport() == 0},
+        {"BoardTypeParse_AudioInIsSupport", BoardTypeParse_AudioInIsSupport() == 0},
+        {"BoardTypeParse_SensorPower", BoardTypeParse_SensorPower() == 0},
+        {"BoardTypeParse_SensorReset", BoardTypeParse_SensorReset() == 0},
+        {"BoardTypeParse_ViMirror", BoardTypeParse_ViMirror() == 0},
+        {"BoardTypeParse_TwoRes", BoardTypeParse_TwoRes() == 0},
+        {"BoardTypeParse_SrcResBm", BoardTypeParse_SrcResBm() != 0},
+    };
+    for (const auto &flag : flags)
+        if (flag.isShown)
+            console.print("\n[%s]\n", flag.name);
+}
+
+/** A copy of a history in the order of its events; the console is too slow for its lock. */
+template <typename Entry>
+class HistoryCopy {
+public:
+    explicit HistoryCopy(const APP_HISTORY<Entry> &history)
+    {
+        dsp::MutexGuard guard(history.lock);
+        if (history.wrapped)
+            for (u32 i = history.wIdx; i < HISTORY_LENGTH; i++)
+                entries_[count_++] = history.entries[i];
+        for (u32 i = 0; i < history.wIdx; i++)
+            entries_[count_++] = history.entries[i];
+    }
+    const Entry *begin() const { return entries_; }
+    const Entry *end() const { return entries_ + count_; }
+
+private:
+    Entry entries_[HISTORY_LENGTH];
+    u32 count_ = 0;
+};
+
+#define TIME_FORMAT "%4d/%02d%02d/%02d%02d%02d"
+#define TIME_ARGUMENTS(time)                                                                       \
+    (time).year, (time).month, (time).day, (time).hour, (time).minute, (time).second
+
+void checkMemory(u32 pattern, bool toFiles)
+{
+    if (toFiles) {
+        SAL_memListCheckToFile(pattern);
+        HAL_memListCheckToFile();
+        HAL_memGetListCheckToFile();
+    } else {
+        SAL_memListCheck(pattern);
+        HAL_memListCheck();
+        HAL_memGetListCheck();
+    }
+}
+
+} // namespace
+
+const char *Sys_tskGetFuncitonList()
+{
+    return " sys cmd cbfunc memcheck";
+}
+
+void Sys_drvHelpInfo()
+{
+    console.print("dspinfo sys:info                                :    print system info \n");
+    console.print("dspinfo sys:cmd                                 :    Asscepted HostCmd info \n");
+    console.print("dspinfo sys:cbfunc                              :    APP cbfunc info \n");
+    console.print("dspinfo sys:memcheck (checkPattern) (enable)    :    DSP memory check ,"
+                  "pattern(0~2) (0/1) \n");
+}
+
+i32 Sys_drvProcProcess(char *text)
+{
+    std::array<char *, 5> words; // command, pattern, switch, one too many, end
+    i32 count = dsp::splitWords(text, " ", words);
+    if (count < 1 || count > 3) {
+        LOG_ERROR("Input Cmd error!");
+        return -1;
+    }
+    if (strcasecmp(words[0], "info") == 0)
+        return Sys_drvStatusInfo();
+    if (strcasecmp(words[0], "cmd") == 0)
+        return Sys_drvHostCmdInfo();
+    if (strcasecmp(words[0], "cbfunc") == 0)
+        return Sys_drvCbFuncInfo();
+    if (strcasecmp(words[0], "memcheck") == 0) {
+        if (count < 3) {
+            LOG_ERROR("Cmd error! Please input \"sys:memcheck checkPattern\" ");
+            return -1;
+        }
+        checkMemory(atoi(words[1]), atoi(words[2]) == 1);
+    }
+    return 0;
+}
+
+i32 Sys_drvStatusInfo()
+{
+    const DSP_INIT_PARA *para = SystemPrm_getDspInitPara();
+    if (!para) {
+        LOG_ERROR("stDSPInitStatus is null ");
+        return -1;
+    }
+    const DSP_STATUS &status = g_stDspStatus;
+    printVersion(console);
+    console.print("\n[HdalMemPool memNum:%d,memSize:%dM]\n", status.memPoolNum, status.memPoolSize);
+    printParameterBlock(console, *para);
+    console.print("\n[fbeVersion:0x%x]\n", status.fbeVersion);
+    console.print("\n[modleCnt:%d]\n", para->modleCnt);
+    Jdec_drvPrintVersion(1);
+    printCapabilities();
+    console.print("\n[gfxTimeScale:%d,gfxTimeTransform:%d,gfxTimeCopy:%d,gfxTimeRotate:%d]\n",
+                  status.gfxTimeScale, status.gfxTimeTransform, status.gfxTimeCopy,
+                  status.gfxTimeRotate);
+    return 0;
+}
+
+i32 Sys_drvHostCmdInfo()
+{
+    const APP_HOST_CMD_INFO *history = SystemPrm_getAppHostCmd();
+    if (!history) {
+        LOG_ERROR("HostCmd NULL!");
+        return -1;
+    }
+    console.print("\n| num | HostCmdNum | chn | Ret | cnt |    BeginTime   |     EndTime    |\n");
+    u32 number = 0;
+    for (const HOST_CMD_ENTRY &entry : HistoryCopy(*history))
+        console.print("|%5d|%#12x|%5u|%5d|%5d|" TIME_FORMAT "|" TIME_FORMAT "|\n", number++,
+                      entry.cmd, entry.channel, entry.result, entry.repeatCount + 1,
+                      TIME_ARGUMENTS(entry.beginTime), TIME_ARGUMENTS(entry.endTime));
+    return 0;
+}
+
+i32 Sys_drvCbFuncInfo()
+{
+    const APP_CB_FUNC_INFO *history = SystemPrm_getAppCbFunc();
+    if (!history) {
+        LOG_ERROR("pCbFunc NULL!");
+        return -1;
+    }
+    console.print("\n| num | chan | CbFuncType | datalen | Ret | Cnt |  ExecutionTime |\n");
+    u32 number = 0;
+    for (const CB_FUNC_ENTRY &entry : HistoryCopy(*history))
+        console.print("|%5d|%6u|%#12x|%9u|%5d|%5d|" TIME_FORMAT "|\n", number++, entry.channel,
+                      entry.type, entry.size, entry.status, entry.repeatCount + 1,
+                      TIME_ARGUMENTS(entry.time));
+    return 0;
+}
+
+void Sys_drvStatusInfoToFile(FILE *file)
+{
+    const DSP_INIT_PARA *para = SystemPrm_getDspInitPara();
+    if (!para) {
+        LOG_ERROR("stDSPInitStatus is null ");
+        return;
+    }
+    Output out = dumpFile(file);
+    printVersion(out);
+    printParameterBlock(out, *para);
+}
