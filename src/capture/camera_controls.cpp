@@ -24,28 +24,27 @@ namespace {
 constexpr u32 statusColour = 9;
 
 /** Sets the infrared-cut filter, if it shall change, and logs where it stands then. */
-i32 useFilter(std::optional<u32> newState, dsp::LogCaller caller = {})
+i32 useFilter(std::optional<u32> newState)
 {
     int fd = open("/dev/DDM/icr", O_RDWR);
     if (fd < 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "open failed: %d", errno);
+        LOG_ERROR("open failed: %d", errno);
         return -1;
     }
     dsp::Cleanup closeNode([fd] { close(fd); });
 
     if (newState) {
-        LOG_AS(caller, LOG_LEVEL_INFO, "set icrState:%s",
-               *newState ? "DDM_ICRSTATE_OPEN" : "DDM_ICRSTATE_CLOSE");
+        LOG_INFO("set icrState:%s", *newState ? "DDM_ICRSTATE_OPEN" : "DDM_ICRSTATE_CLOSE");
         if (ioctl(fd, DDM_IOC_ICR_SETSTATE, &*newState) < 0)
-            LOG_AS(caller, LOG_LEVEL_ERROR, "DDM_IOC_ICR_SETSTATE failed: %d", errno);
+            LOG_ERROR("DDM_IOC_ICR_SETSTATE failed: %d", errno);
         else
-            LOG_AS(caller, LOG_LEVEL_INFO, "set ok");
+            LOG_INFO("set ok");
     }
     u32 state = 0;
     if (ioctl(fd, DDM_IOC_ICR_GETSTATE, &state) < 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "DDM_IOC_ICR_GETSTATE failed: %d", errno);
+        LOG_ERROR("DDM_IOC_ICR_GETSTATE failed: %d", errno);
     else
-        LOG_AS(caller, LOG_LEVEL_WARN, "get icr state:%d :: <0 : CLOSE 1 : OPEN>", state);
+        LOG_WARN("get icr state:%d :: <0 : CLOSE 1 : OPEN>", state);
     return 0;
 }
 

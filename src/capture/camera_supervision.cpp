@@ -36,13 +36,13 @@ bool probe(CAPT_DRV_CHN_INFO &info, u32 *misses)
     return true;
 }
 
-/** Whether the channel exists; the refusal is logged in the caller's name. */
-bool isKnown(u32 chan, dsp::LogCaller caller = {})
+/** Whether the channel exists; a refusal is logged. */
+bool isKnown(u32 chan)
 {
     u32 createdCount = g_stCaptDrvCtrl.createdCount;
     if (chan < createdCount)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d is not exist. viCnt %d !!!", chan, createdCount);
+    LOG_ERROR("chan %d is not exist. viCnt %d !!!", chan, createdCount);
     return false;
 }
 

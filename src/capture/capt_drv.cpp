@@ -37,12 +37,12 @@ constexpr u32 wdrUnknown = 0xFFFFFFFF; // the first request always reaches the s
 constexpr dsp::BoardSet wdrLevelBoards = {40, 100, 108, 119, 120, 121, 122, 125, 129, 130, 131};
 constexpr dsp::BoardSet plainBrightness = {122, 125};
 
-/** Whether a channel gives frames; if not, that is logged in the caller's name. */
-bool isWorking(u32 chan, dsp::LogCaller caller = {})
+/** Whether a channel gives frames; if not, that is logged. */
+bool isWorking(u32 chan)
 {
     if (chan < CAPT_DRV_CHN_MAX && g_stCaptDrvCtrl.chn[chan].started)
         return true;
-    LOG_AS(caller, LOG_LEVEL_WARN, "chan %d sensor is not working", chan);
+    LOG_WARN("chan %d sensor is not working", chan);
     return false;
 }
 
@@ -60,13 +60,12 @@ void setWdrLevels(bool isOn)
 
 } // namespace
 
-bool dsp::isCaptureCreated(u32 chan, LogCaller caller)
+bool dsp::isCaptureCreated(u32 chan)
 {
     u32 createdCount = g_stCaptDrvCtrl.createdCount;
     if (chan < createdCount)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d is not create, create chan %d !!!", chan,
-           createdCount);
+    LOG_ERROR("chan %d is not create, create chan %d !!!", chan, createdCount);
     return false;
 }
 

@@ -8,7 +8,6 @@
 
 #include "dsp/capture.h"
 #include "platform/frame.h"
-#include "platform/log.h"
 #include "platform/mutex.h"
 
 constexpr u32 CAPT_DRV_CHN_MAX = 2; // a third camera is the USB camera, which has no record here
@@ -78,7 +77,7 @@ extern CAPT_DRV_CTRL g_stCaptDrvCtrl;
 
 namespace dsp {
 
-/** Whether a capture channel was created; the refusal is logged in the caller's name. */
-bool isCaptureCreated(u32 chan, LogCaller caller = {});
+/** Whether a capture channel was created; a refusal is logged. */
+bool isCaptureCreated(u32 chan);
 
 } // namespace dsp

@@ -65,13 +65,13 @@ void dsp::initCaptureGeometry()
     }
 }
 
-bool dsp::readSource(VIDEO_MATRIX_INFO &source, u32 devType, LogCaller caller)
+bool dsp::readSource(VIDEO_MATRIX_INFO &source, u32 devType)
 {
     source = {};
     source.dev_type = devType;
     if (Capt_drvGetSrcPicInfo(&source) == 0)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "Capt_drvGetSrcPicInfo fail!!!");
+    LOG_ERROR("Capt_drvGetSrcPicInfo fail!!!");
     return false;
 }
 

@@ -5,7 +5,6 @@
 #include <cstddef>
 
 #include "dsp/capture.h"
-#include "platform/log.h"
 
 /** Kinds of cameras, equal to the ability VI_MODE_TYPE of a channel. */
 enum CaptDevType : u32 {
@@ -62,8 +61,8 @@ namespace dsp {
 /** Puts every record to its start value. */
 void initCaptureGeometry();
 
-/** The record of one kind of camera; a failure is logged in the caller's name. */
-bool readSource(VIDEO_MATRIX_INFO &source, u32 devType = CAPT_DEV_VISIBLE, LogCaller caller = {});
+/** The record of one kind of camera; a failure is logged. */
+bool readSource(VIDEO_MATRIX_INFO &source, u32 devType = CAPT_DEV_VISIBLE);
 
 /** The sensor lies on its side: its pictures are delivered upright. */
 inline bool isTurnedUpright(const VIDEO_MATRIX_INFO &source)

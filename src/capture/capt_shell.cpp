@@ -30,12 +30,11 @@ u32 number(const char *word, int base = 10)
     return strtoul(word, nullptr, base);
 }
 
-/** Logs a request that was refused, in the name of the shell's way in. */
+/** Logs a request that was refused. */
 void reportRefusal(i32 result, const char *text)
 {
-    constexpr dsp::LogCaller shell = {"Capt_drvProcProcess"};
     if (result != 0)
-        LOG_AS(shell, LOG_LEVEL_ERROR, "%s", text);
+        LOG_ERROR("%s", text);
 }
 
 void showStatus(const Words &)

@@ -38,12 +38,12 @@ CAPT_OBJ_PRM *findObject(u32 idx)
     return idx < CAPT_MAX_OBJ ? g_stCaptTskCtrl.obj[idx] : nullptr;
 }
 
-/** Whether an operation has all that it needs; a refusal is logged in the caller's name. */
-bool isUsable(const CAPT_CHAN_HANDLE *handle, const void *record, dsp::LogCaller caller = {})
+/** Whether an operation has all that it needs; a refusal is logged. */
+bool isUsable(const CAPT_CHAN_HANDLE *handle, const void *record)
 {
     if (handle && record)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, handle ? "Buff is NULL !!!" : "Chn Handle has no Obj !!!");
+    LOG_ERROR(handle ? "Buff is NULL !!!" : "Chn Handle has no Obj !!!");
     return false;
 }
 

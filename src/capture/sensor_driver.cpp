@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "capture/camera_abilities.h"
+#include "platform/log.h"
 #include "platform/text.h"
 #include "system/capabilities.h"
 
@@ -70,21 +71,20 @@ const BoardPins &findPins(u32 sensor, bool isMaster, u32 laneMode)
 
 } // namespace
 
-bool dsp::describeSensor(u32 chan, SOC_CAPTURE_DRIVER *driver, LogCaller caller)
+bool dsp::describeSensor(u32 chan, SOC_CAPTURE_DRIVER *driver)
 {
     u32 sensor = viAbility(chan, VI_SENSOR_ID);
     bool isMaster = viAbility(chan, VI_IS_MASTER) == 1;
     u32 laneMode = BoardTypeParse_SensorMipi();
     auto name = std::ranges::find(sensorNames, sensor, &SensorName::sensor);
     if (name == std::end(sensorNames) || chan >= std::size(plainPins.camera)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "sensorID error");
+        LOG_ERROR("sensorID error");
         return false;
     }
 
     *driver = {};
     copyText(driver->name, isMaster ? name->master : name->slave);
-    LOG_AS(caller, LOG_LEVEL_INFO, "=====================================pDriverName:%s",
-           driver->name);
+    LOG_INFO("=====================================pDriverName:%s", driver->name);
     driver->interfaceType = sensorInterface;
     if (!isMaster) {
         driver->slave[0] = 1;

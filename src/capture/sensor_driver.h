@@ -2,11 +2,10 @@
 #pragma once
 
 #include "board/soc/capture.h"
-#include "platform/log.h"
 
 namespace dsp {
 
 /** Fills all but the SHDR map; false for a sensor or a channel without a driver. */
-bool describeSensor(u32 chan, SOC_CAPTURE_DRIVER *driver, LogCaller caller = {});
+bool describeSensor(u32 chan, SOC_CAPTURE_DRIVER *driver);
 
 } // namespace dsp

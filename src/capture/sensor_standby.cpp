@@ -33,14 +33,14 @@ Answer setSleep(u32 chan, bool isAsleep)
 }
 
 /** Logs the outcome under the name that the sensor has in the log. */
-i32 report(const char *sensor, u32 chan, u32 standby, Answer answer, dsp::LogCaller caller = {})
+i32 report(const char *sensor, u32 chan, u32 standby, Answer answer)
 {
     const dsp::LogSource logSource = {"DSP", sensor};
     if (answer.status != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, answer.refusal, answer.status);
+        LOG_ERROR(answer.refusal, answer.status);
         return -1;
     }
-    LOG_AS(caller, LOG_LEVEL_INFO, "sensor %d standby %d", chan, standby);
+    LOG_INFO("sensor %d standby %d", chan, standby);
     return 0;
 }
 

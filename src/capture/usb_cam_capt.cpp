@@ -66,26 +66,26 @@ bool waitForNextNode(USB_CAM_CAPT_CTRL &ctrl)
 }
 
 /** Takes one frame from the camera to the decoder. */
-i32 passFrame(USB_CAM_CAPT_CTRL &ctrl, u32 &fpsErr, dsp::LogCaller caller = {})
+i32 passFrame(USB_CAM_CAPT_CTRL &ctrl, u32 &fpsErr)
 {
     SAL_FRAME_BUF &in = *ctrl.inFrame, &out = *ctrl.outFrame;
     in.bufLen = frameBufferSize; // the frame before has left its own length there
     if (VI_usbCam_read_frame(&ctrl.inFrame) != 0) {
         fpsErr++;
-        LOG_AS(caller, LOG_LEVEL_WARN, "read_frame FAIL!,fpsErr:%d! ", fpsErr);
+        LOG_WARN("read_frame FAIL!,fpsErr:%d! ", fpsErr);
         return -1;
     }
     u32 type;
     Jdec_drvParse(&in, &in.width, &in.height, &type);
     if (ctrl.saveJpegReq.exchange(0) &&
         vi_usbCam_saveJpeg(in.virAddr[0], in.bufLen, in.width, in.height) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "save usb camera jpeg err!");
+        LOG_ERROR("save usb camera jpeg err!");
 
     in.decMode = JDEC_MODE_HARD;
     out.bmpBufSize = out.bufLen = frameBufferSize;
     out.outType = JDEC_OUT_NV12;
     if (Jdec_drvUsbCamProcExt(&in, &out) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Jdec_drvJpgProcExt fail");
+        LOG_ERROR("Jdec_drvJpgProcExt fail");
         fpsErr++;
         return -1;
     }
@@ -211,13 +211,13 @@ void enterState(USB_CAM_CAPT_CTRL &ctrl, decltype(ctrl.state) state)
     changed.notify_all();
 }
 
-i32 startReader(USB_CAM_CAPT_CTRL &ctrl, dsp::LogCaller caller = {})
+i32 startReader(USB_CAM_CAPT_CTRL &ctrl)
 {
     if (usbCamCapt_drvNodeCheck(&ctrl) != 0)
         return -1;
     if (!makeFrame(ctrl.inFrame) || !makeFrame(ctrl.outFrame) ||
         pthread_create(&ctrl.reader, nullptr, usbCam_drvGetFramesThr, &ctrl) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "usbCam_drvGetFramesThr pthread_create err!");
+        LOG_ERROR("usbCam_drvGetFramesThr pthread_create err!");
         releaseCamera(ctrl);
         return -1;
     }

@@ -22,7 +22,7 @@ constexpr u32 pauseMs = 20;
 DUP_CHAN_HANDLE *channel; // asked for once
 
 /** Counts the frames of each second, and reports every 30th. */
-void countFrame(dsp::LogCaller caller = {})
+void countFrame()
 {
     constexpr u64 second = 1000000;
     constexpr u32 reportedSecond = 30;
@@ -36,40 +36,40 @@ void countFrame(dsp::LogCaller caller = {})
     if (now - start < second)
         return;
     if (++seconds % reportedSecond == 0)
-        LOG_AS(caller, LOG_LEVEL_INFO, "%ld |%s fps: %d", long(now - start), "dup", frames);
+        LOG_INFO("%ld |%s fps: %d", long(now - start), "dup", frames);
     start = now;
     frames = 0;
 }
 
-i32 askForChannel(dsp::LogCaller caller = {})
+i32 askForChannel()
 {
     DUP_ASK_PRM request = {SYSTEM_MOD_ID_CAPT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
     if (DUP_askCreateChan(usbDupIndex, &channel, &request) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Ask Chn Failed !!!");
+        LOG_ERROR("Dup Ask Chn Failed !!!");
         return -1;
     }
-    LOG_AS(caller, LOG_LEVEL_WARN, "Dup Ask Chn SUCCESS !!!");
+    LOG_WARN("Dup Ask Chn SUCCESS !!!");
     return 0;
 }
 
-i32 savePicture(const SAL_FRAME_BUF &frame, dsp::LogCaller caller = {})
+i32 savePicture(const SAL_FRAME_BUF &frame)
 {
     if (frame.phyAddr[0] == 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Get physical addr error !!\r");
+        LOG_ERROR("Get physical addr error !!\r");
         return -1;
     }
     void *pixels = HAL_memMmap(0, frame.phyAddr[0], frame.bufLen);
     if (!pixels) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "memory map error !!\r");
+        LOG_ERROR("memory map error !!\r");
         return -1;
     }
     i32 written = SAL_WriteFile(dumpPath, pixels, frame.bufLen);
     if (written != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "SAL_WriteFile err !!\r");
+        LOG_ERROR("SAL_WriteFile err !!\r");
     else
-        LOG_AS(caller, LOG_LEVEL_WARN, "save YUV >>>>>>>>>>>>>>>>> %s SUCCESS !!\r", dumpPath);
+        LOG_WARN("save YUV >>>>>>>>>>>>>>>>> %s SUCCESS !!\r", dumpPath);
     if (i32 result = HAL_memUmap(pixels, frame.bufLen)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "HAL_memUmap(%d) !!\r", result);
+        LOG_ERROR("HAL_memUmap(%d) !!\r", result);
         return -1;
     }
     return written;

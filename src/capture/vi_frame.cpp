@@ -36,27 +36,27 @@ bool hasPrivateIsp(u32 chan)
     return dsp::viAbility(chan, VI_ISP_TYPE) == VI_ISP_PRIVATE;
 }
 
-/** Whether the channel is beyond the limit; the refusal is logged in the caller's name. */
-bool isRefused(u32 chan, u32 limit, dsp::LogCaller caller = {})
+/** Whether the channel is beyond the limit; a refusal is logged. */
+bool isRefused(u32 chan, u32 limit)
 {
     if (chan < limit)
         return false;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "Capt Hal Chn is Not Support !!!");
+    LOG_ERROR("Capt Hal Chn is Not Support !!!");
     return true;
 }
 
-/** Whether the board lacks the channel; logged in the caller's name. */
-bool isUnsupported(u32 chan, dsp::LogCaller caller = {})
+/** Whether the board lacks the channel; a refusal is logged. */
+bool isUnsupported(u32 chan)
 {
-    return isRefused(chan, VI_COMMON_GetChanMaxNum(), caller);
+    return isRefused(chan, VI_COMMON_GetChanMaxNum());
 }
 
-/** 0 or -1 for a step's result; a failure is logged in the caller's name, with the channel. */
-i32 report(u32 chan, i32 result, const char *failure, dsp::LogCaller caller = {})
+/** 0 or -1 for a step's result; a failure is logged with the channel. */
+i32 report(u32 chan, i32 result, const char *failure)
 {
     if (result == 0)
         return 0;
-    LOG_AS(caller, LOG_LEVEL_ERROR, failure, chan);
+    LOG_ERROR(failure, chan);
     return -1;
 }
 

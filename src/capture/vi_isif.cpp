@@ -56,7 +56,7 @@ u32 captureFunction(u32 chan, bool isShdr)
     return function | (isShdr ? SOC_CAPTURE_SHDR : 0);
 }
 
-// --- Creation, logged in its name --------------------------------------------------------------
+// --- Creation ----------------------------------------------------------------------------------
 
 /** Asks for the ids of the next capture device. */
 i32 takeDevice(VI_ISIF_CHN_INFO &info)
@@ -77,19 +77,19 @@ i32 takeDevice(VI_ISIF_CHN_INFO &info)
 }
 
 /** Says which sensor the channel has and how it is wired. */
-i32 openControlPath(u32 chan, const VI_CHN_ATTR &attr, dsp::LogCaller caller = {})
+i32 openControlPath(u32 chan, const VI_CHN_ATTR &attr)
 {
     VI_ISIF_CHN_INFO &info = g_stViIsifCtrl.chn[chan];
     bool isShdr = attr.wdrMode == VI_WDR_SHDR;
     SOC_CAPTURE_DRIVER driver;
-    if (!dsp::describeSensor(chan, &driver, caller))
+    if (!dsp::describeSensor(chan, &driver))
         return -1;
     if (isShdr)
         driver.shdrMap = chan == 0 ? bothExposuresAtCreation : bothExposuresOfSecond;
 
     i32 status = hd_videocap_open(0, info.controlId, &info.controlPath);
     if (status != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "videocap open failed %x,%d", info.controlId, status);
+        LOG_ERROR("videocap open failed %x,%d", info.controlId, status);
         return status;
     }
     status = hd_videocap_set(info.controlPath, HD_VIDEOCAP_PARAM_DRV_CONFIG, &driver);
@@ -98,39 +98,34 @@ i32 openControlPath(u32 chan, const VI_CHN_ATTR &attr, dsp::LogCaller caller = {
         status = hd_videocap_set(info.controlPath, HD_VIDEOCAP_PARAM_CTRL, &control);
     }
     if (status != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_set open failed %x vcapctrl 0x%x", status,
-               info.controlPath);
+        LOG_ERROR("hd_videocap_set open failed %x vcapctrl 0x%x", status, info.controlPath);
     return status;
 }
 
 /** Says what the pictures are like; a sensor gives only its largest ones. */
-i32 openCapturePath(u32 chan, const VI_CHN_ATTR &attr, dsp::LogCaller caller = {})
+i32 openCapturePath(u32 chan, const VI_CHN_ATTR &attr)
 {
     VI_ISIF_CHN_INFO &info = g_stViIsifCtrl.chn[chan];
     bool isShdr = attr.wdrMode == VI_WDR_SHDR;
     i32 status = hd_videocap_open(info.inputId, info.outputId, &info.capturePath);
     if (status != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "vcap path open failed status %d vcapctrl path:0x%x",
-               status, info.controlPath);
+        LOG_ERROR("vcap path open failed status %d vcapctrl path:0x%x", status, info.controlPath);
         return status;
     }
     SOC_CAPTURE_LIMITS limits = {};
     status = hd_videocap_get(info.controlPath, SOC_CAPTURE_LIMITS_PARAM, &limits);
     if (status != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_get failed status %d vcapctrl path:0x%x",
-               status, info.controlPath);
+        LOG_ERROR("hd_videocap_get failed status %d vcapctrl path:0x%x", status, info.controlPath);
         return status;
     }
-    LOG_AS(caller, LOG_LEVEL_INFO, "get cap syscaps wxh %dx%d", limits.width, limits.height);
+    LOG_INFO("get cap syscaps wxh %dx%d", limits.width, limits.height);
     if (attr.width != limits.width || attr.height != limits.height) {
-        LOG_AS(caller, LOG_LEVEL_ERROR,
-               "set max width or max height err,max_dim.w:%d max_dim.h:%d,pstChnAttr->width:%d,"
-               "pstChnAttr->height:%d",
-               limits.width, limits.height, attr.width, attr.height);
+        LOG_ERROR("set max width or max height err,max_dim.w:%d max_dim.h:%d,pstChnAttr->width:%d,"
+                  "pstChnAttr->height:%d",
+                  limits.width, limits.height, attr.width, attr.height);
         return -1;
     }
-    LOG_AS(caller, LOG_LEVEL_WARN, "set chan %d w %d h %d fps %d", chan, attr.width, attr.height,
-           attr.fps);
+    LOG_WARN("set chan %d w %d h %d fps %d", chan, attr.width, attr.height, attr.fps);
 
     SOC_CAPTURE_IN in = {.sensorMode = 0xFFFFFFFF,
                          .frameRateDivisor = 1,
@@ -140,9 +135,9 @@ i32 openCapturePath(u32 chan, const VI_CHN_ATTR &attr, dsp::LogCaller caller = {
                          .pixelFormat = SOC_FORMAT_RAW,
                          .exposures = isShdr ? 2U : 1U};
     status = hd_videocap_set(info.capturePath, HD_VIDEOCAP_PARAM_IN, &in);
-    LOG_AS(caller, LOG_LEVEL_INFO, "set_cap_param MODE=%d vcappath %x", status, info.capturePath);
+    LOG_INFO("set_cap_param MODE=%d vcappath %x", status, info.capturePath);
     if (status != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_set HD_VIDEOCAP_PARAM_IN status %d ", status);
+        LOG_ERROR("hd_videocap_set HD_VIDEOCAP_PARAM_IN status %d ", status);
         return status;
     }
     SOC_CAPTURE_EXTRA extra = {};
@@ -153,7 +148,7 @@ i32 openCapturePath(u32 chan, const VI_CHN_ATTR &attr, dsp::LogCaller caller = {
         status = hd_videocap_set(info.capturePath, HD_VIDEOCAP_PARAM_OUT, &out);
     }
     if (status != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_set HD_VIDEOCAP_PARAM_OUT status %d ", status);
+        LOG_ERROR("hd_videocap_set HD_VIDEOCAP_PARAM_OUT status %d ", status);
     return status;
 }
 
@@ -173,12 +168,12 @@ constexpr SensorStandby standbys[] = {
 };
 
 /** Sends the channel's sensor to standby or wakes it; sensors without standby run on. */
-i32 setStandby(u32 chan, bool isStandby, dsp::LogCaller caller = {})
+i32 setStandby(u32 chan, bool isStandby)
 {
     auto sensor =
         std::ranges::find(standbys, dsp::viAbility(chan, VI_SENSOR_ID), &SensorStandby::sensor);
     if (sensor != std::end(standbys) && sensor->setStandby(chan, isStandby) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, sensor->failure, chan);
+        LOG_ERROR(sensor->failure, chan);
         return -1;
     }
     g_stViIsifCtrl.chn[chan].started = !isStandby;
@@ -186,7 +181,7 @@ i32 setStandby(u32 chan, bool isStandby, dsp::LogCaller caller = {})
 }
 
 /** A short exposure in between makes the restarted sensor take the ISP's limits anew. */
-i32 renewExposureLimits(u32 chan, const VI_ISP_CHN_INFO &isp, dsp::LogCaller caller = {})
+i32 renewExposureLimits(u32 chan, const VI_ISP_CHN_INFO &isp)
 {
     struct Step {
         u32 key;
@@ -201,9 +196,9 @@ i32 renewExposureLimits(u32 chan, const VI_ISP_CHN_INFO &isp, dsp::LogCaller cal
         {ISP_AE_GAIN_MAX_LEVEL_I, isp.gainLimit, "ISP_AE_GAIN_MAX_LEVEL_I set Value = %d ", 0},
     };
     for (const Step &step : steps) {
-        LOG_AS(caller, LOG_LEVEL_INFO, step.notice, step.value);
+        LOG_INFO(step.notice, step.value);
         if (i32 status = dsp::setIspKey(chan, step.key, step.value)) {
-            LOG_AS(caller, LOG_LEVEL_ERROR, "ISP_Create failed status %x", status);
+            LOG_ERROR("ISP_Create failed status %x", status);
             return -1;
         }
         SAL_msleep(step.pause);

@@ -22,12 +22,12 @@ bool isSecondCameraBound()
     return laneMode == 3 || laneMode == 5;
 }
 
-/** Whether a step was done; a refusal is logged in the caller's name, with the status. */
-bool isDone(i32 status, const char *refusal, dsp::LogCaller caller = {})
+/** Whether a step was done; a refusal is logged with the status. */
+bool isDone(i32 status, const char *refusal)
 {
     if (status == 0)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, refusal, status);
+    LOG_ERROR(refusal, status);
     return false;
 }
 

@@ -439,12 +439,12 @@ void *VI_ISP_MemAlloc(u32 size)
 
 namespace dsp {
 
-bool isIspCreated(u32 chan, LogCaller caller)
+bool isIspCreated(u32 chan)
 {
     u32 count = g_stViIspCtrl.chanNum;
     if (chan < count)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "not enough chan %d chanNum %d !!!", chan, count);
+    LOG_ERROR("not enough chan %d chanNum %d !!!", chan, count);
     return false;
 }
 

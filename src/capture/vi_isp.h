@@ -8,7 +8,6 @@
 
 #include "board/soc/isp.h"
 #include "capture/vi_isif.h"
-#include "platform/log.h"
 #include "platform/mutex.h"
 
 constexpr u32 VI_ISP_GAIN_SAMPLES = 10;
@@ -104,8 +103,8 @@ inline i32 getIspKey(u32 chan, u32 key, u32 *value)
     return ISP_GetKeyParam(chan, ispHandle(chan), key, value);
 }
 
-/** Whether the channel has its image processor; a refusal is logged in the caller's name. */
-bool isIspCreated(u32 chan, LogCaller caller = {});
+/** Whether the channel has its image processor; a refusal is logged. */
+bool isIspCreated(u32 chan);
 
 /** The longest exposure, in microseconds, for a fraction of one frame period. */
 u32 exposureTime(float factor);

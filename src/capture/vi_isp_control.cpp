@@ -48,11 +48,11 @@ constexpr PlatformKey platformKeys[] = {
 };
 
 /** A quarter of the longest exposure for a moment: the exposure settles anew after it. */
-i32 kickExposure(u32 chan, dsp::LogCaller caller = {})
+i32 kickExposure(u32 chan)
 {
     u32 longest = 0;
     if (i32 status = dsp::getIspKey(chan, ISP_AE_SHUT_SLOWEST_I, &longest)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "SET ISP_HER_SHUT_SLOWEST_I Err %x", status);
+        LOG_ERROR("SET ISP_HER_SHUT_SLOWEST_I Err %x", status);
         return -1;
     }
     i32 status = dsp::setIspKey(chan, ISP_AE_SHUT_SLOWEST_I, longest / 4);
@@ -61,29 +61,29 @@ i32 kickExposure(u32 chan, dsp::LogCaller caller = {})
         status = dsp::setIspKey(chan, ISP_AE_SHUT_SLOWEST_I, longest);
     }
     if (status != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "SET ISP_AE_SHUT_SLOWEST_I Err %x", status);
+        LOG_ERROR("SET ISP_AE_SHUT_SLOWEST_I Err %x", status);
         return -1;
     }
     return 0;
 }
 
-i32 switchIsp(u32 chan, bool isOn, dsp::LogCaller caller = {})
+i32 switchIsp(u32 chan, bool isOn)
 {
     if (i32 status = dsp::setIspKey(chan, ISP_ENABLE_I, isOn)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "ISP_SetKeyParam failed status %x", status);
+        LOG_ERROR("ISP_SetKeyParam failed status %x", status);
         return -1;
     }
     return 0;
 }
 
 /** The value of a key, or -1. */
-i32 valueOf(u32 chan, u32 key, dsp::LogCaller caller = {})
+i32 valueOf(u32 chan, u32 key)
 {
-    if (!dsp::isIspCreated(chan, caller))
+    if (!dsp::isIspCreated(chan))
         return -1;
     u32 value = 0;
     if (i32 status = dsp::getIspKey(chan, key, &value)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "ISP Get Key Prm Failed, %x !!!", status);
+        LOG_ERROR("ISP Get Key Prm Failed, %x !!!", status);
         return -1;
     }
     return value;

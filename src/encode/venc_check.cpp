@@ -35,17 +35,16 @@ constexpr u32 uprightResolutions[] = {ENCODER_RES_1920X1080, ENCODER_RES_1280X72
 constexpr u32 turnedResolutions[] = {ENCODER_RES_1080X1920, ENCODER_RES_720X1280,
                                      ENCODER_RES_1280X720, ENCODER_RES_640X480};
 
-bool isAllowed(u32 resolution, const VIDEO_MATRIX_INFO &source, dsp::LogCaller caller = {})
+bool isAllowed(u32 resolution, const VIDEO_MATRIX_INFO &source)
 {
     const auto &allowed = dsp::isTurnedUpright(source) ? turnedResolutions : uprightResolutions;
     if (std::ranges::count(allowed, resolution))
         return true;
     if (resolution == ENCODER_RES_1600X1200 && SystemPrm_isDevSupportUsbCam() == 0) {
-        LOG_AS(caller, LOG_LEVEL_WARN, "Dev7142 USB Encoded RESOLUTION is 0x%x", resolution);
+        LOG_WARN("Dev7142 USB Encoded RESOLUTION is 0x%x", resolution);
         return true;
     }
-    LOG_AS(caller, LOG_LEVEL_ERROR, "Set Resolution error no support:0x%x , rotate %d!", resolution,
-           source.rotation);
+    LOG_ERROR("Set Resolution error no support:0x%x , rotate %d!", resolution, source.rotation);
     return false;
 }
 
@@ -67,19 +66,19 @@ u32 bitRate(u32 wished, u32 pixels)
     return std::max(wished, smallest);
 }
 
-u32 videoType(u32 wished, dsp::LogCaller caller = {})
+u32 videoType(u32 wished)
 {
     switch (wished) {
     case 1:
-        LOG_AS(caller, LOG_LEVEL_WARN, "err videoType %d,need ENCODER_S264 ", wished);
+        LOG_WARN("err videoType %d,need ENCODER_S264 ", wished);
         return VIDEO_ENC_TYPE_H264;
     case 6:
-        LOG_AS(caller, LOG_LEVEL_WARN, "err videoType %d,need ENCODER_S265 ", wished);
+        LOG_WARN("err videoType %d,need ENCODER_S265 ", wished);
         return VIDEO_ENC_TYPE_H265;
     }
     if (wished <= 10)
         return wished;
-    LOG_AS(caller, LOG_LEVEL_WARN, "unknow videoType %d", wished);
+    LOG_WARN("unknow videoType %d", wished);
     return VIDEO_ENC_TYPE_H264;
 }
 

@@ -36,47 +36,47 @@ VENC_CHN *findClaimed(u32 dev, u32 sub)
 }
 
 /** The SoC's side of a channel, with its source, under the channel's lock. */
-i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm, dsp::LogCaller caller = {})
+i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
 {
     if (Venc_halCreateChn(chn.slot, chn.DataRecvMode, &prm, 1) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halCreateChn fail!!!");
+        LOG_ERROR("Venc_halCreateChn fail!!!");
         Venc_halDeleteChn(chn.slot);
         return -1;
     }
     Venc_drvSavePrm(&chn.prm, &prm);
     if (Venc_drvGetDataSource(&chn) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "VencHal_drvStart err !!!");
+        LOG_ERROR("VencHal_drvStart err !!!");
         Venc_halDeleteChn(chn.slot);
         return -1;
     }
     if (Venc_halStartChn(chn.slot) != 0) {
         if (Venc_drvPutDataSource(&chn) != 0)
-            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvPutDataSource err !!!");
+            LOG_ERROR("Venc_drvPutDataSource err !!!");
         Venc_halDeleteChn(chn.slot);
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halStartChn err !!!");
+        LOG_ERROR("Venc_halStartChn err !!!");
         return -1;
     }
     return 0;
 }
 
 /** Goes on whatever fails. */
-void stopSoc(VENC_CHN &chn, dsp::LogCaller caller = {})
+void stopSoc(VENC_CHN &chn)
 {
     if (Venc_halStopChn(chn.slot) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halStopChn err");
+        LOG_ERROR("Venc_halStopChn err");
     if (Venc_drvPutDataSource(&chn) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvPutDataSource err !!!");
+        LOG_ERROR("Venc_drvPutDataSource err !!!");
     if (Venc_halDeleteChn(chn.slot) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "VENC Delete fail!");
+        LOG_ERROR("VENC Delete fail!");
 }
 
 } // namespace
 
-bool dsp::areGiven(std::initializer_list<const void *> inputs, LogCaller caller)
+bool dsp::areGiven(std::initializer_list<const void *> inputs)
 {
     bool isComplete = std::ranges::count(inputs, nullptr) == 0;
     if (!isComplete)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "empty input !!!");
+        LOG_ERROR("empty input !!!");
     return isComplete;
 }
 

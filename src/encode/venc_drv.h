@@ -13,7 +13,6 @@
 #include "encode/venc_hal.h"
 #include "encode/venc_pack.h"
 #include "encode/venc_route.h"
-#include "platform/log.h"
 #include "platform/mutex.h"
 #include "vproc/dup_chan.h"
 
@@ -113,7 +112,7 @@ namespace dsp {
 /** The claimed channel of a stream, or nullptr. */
 VENC_CHN *findVencChannel(u32 dev, u32 sub);
 
-/** Whether a function has all that it needs; a refusal is logged in its name. */
-bool areGiven(std::initializer_list<const void *> inputs, LogCaller caller = {});
+/** Whether a function has all that it needs; a refusal is logged. */
+bool areGiven(std::initializer_list<const void *> inputs);
 
 } // namespace dsp

@@ -28,20 +28,20 @@ constexpr VENC_CHN_PRM fusionPrm = {
 };
 
 /** Puts merged pictures in place of the live ones, which go on when that fails. */
-i32 replaceLiveStream(VENC_TSK_STREAM &stream, dsp::LogCaller caller = {})
+i32 replaceLiveStream(VENC_TSK_STREAM &stream)
 {
     bool wasLive = stream.isStarted;
     if (wasLive && Venc_tskStopEncode(&stream) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Enc Dev %d Chn %d stop Failed !!!", fusionDev, fusionSub);
+        LOG_ERROR("Enc Dev %d Chn %d stop Failed !!!", fusionDev, fusionSub);
         return -1;
     }
     if (wasLive)
-        LOG_AS(caller, LOG_LEVEL_INFO, "Venc Dev %d Chn %d Stop Success!", fusionDev, fusionSub);
+        LOG_INFO("Venc Dev %d Chn %d Stop Success!", fusionDev, fusionSub);
     VENC_CHN_PRM livePrm = stream.prm;
     Venc_drvSavePrm(&stream.prm, &fusionPrm);
     if (Venc_drvFusionCreate(stream.chn, &stream.prm) == 0)
         return 0;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "Venc startVenc fail!");
+    LOG_ERROR("Venc startVenc fail!");
     Venc_drvSavePrm(&stream.prm, &livePrm);
     if (wasLive)
         Venc_tskStartEncode(fusionDev, fusionSub, &stream);

@@ -42,50 +42,48 @@ VENC_HAL_CHN channels[halChannelCount];
 SAL_MUTEX *groupLock;
 u32 groupMask;
 
-/** The record of a channel; a refusal is logged in the caller's name. */
-VENC_HAL_CHN *findChannel(u32 chn, dsp::LogCaller caller = {})
+/** The record of a channel; a refusal is logged. */
+VENC_HAL_CHN *findChannel(u32 chn)
 {
     if (chn < halChannelCount)
         return &channels[chn];
-    LOG_AS(caller, LOG_LEVEL_ERROR, "HAL Not Support too much Venc Chn, Chn %d Create Failed !!!",
-           chn);
+    LOG_ERROR("HAL Not Support too much Venc Chn, Chn %d Create Failed !!!", chn);
     return nullptr;
 }
 
 // --- Configuration -----------------------------------------------------------------------------
 
-i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source,
-             dsp::LogCaller caller = {})
+i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source)
 {
     if (hal.isOpened)
         return 0;
     if (i32 result = hd_videoenc_open(hal.inPort, hal.outPort, &hal.path)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "vdoenc open failed ret %d", result);
+        LOG_ERROR("vdoenc open failed ret %d", result);
         return -1;
     }
     hal.isOpened = 1;
 
     SOC_ENCODER_CONFIG config = dsp::encoderConfig(videoType, source);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_CONFIG_PARAM, &config)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "set_enc_path_config0 = %d vencPath %x", result, hal.path);
+        LOG_ERROR("set_enc_path_config0 = %d vencPath %x", result, hal.path);
         return configFailed;
     }
-    LOG_AS(caller, LOG_LEVEL_INFO, "%s encode inprot 0x%x outport 0x%x encpath 0x%x",
-           dsp::isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
+    LOG_INFO("%s encode inprot 0x%x outport 0x%x encpath 0x%x",
+             dsp::isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
     return 0;
 }
 
-i32 setFilmFlags(u32 path, dsp::LogCaller caller = {})
+i32 setFilmFlags(u32 path)
 {
     SOC_ENCODER_VUI vui = {};
     if (i32 result = hd_videoenc_get(path, HD_VIDEOENC_PARAM_OUT_VUI, &vui)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoenc_get HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
+        LOG_ERROR("hd_videoenc_get HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
         return result;
     }
     vui.first = vui.last = 1;
     i32 result = hd_videoenc_set(path, HD_VIDEOENC_PARAM_OUT_VUI, &vui);
     if (result != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoenc_set HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
+        LOG_ERROR("hd_videoenc_set HD_VIDEOENC_PARAM_OUT_VUI = %d", result);
     return result;
 }
 
@@ -113,11 +111,11 @@ constexpr ConfigureTexts changeTexts = {
 
 /** All that follows from a stream's parameters; a running path has it with its next key frame. */
 i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation,
-              const ConfigureTexts &texts, dsp::LogCaller caller = {})
+              const ConfigureTexts &texts)
 {
-    SOC_ENCODER_INPUT input = dsp::encoderInput(prm, dataMode, rotation, caller);
+    SOC_ENCODER_INPUT input = dsp::encoderInput(prm, dataMode, rotation);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_INPUT_PARAM, &input)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "set_enc_param_in0 = %d", result);
+        LOG_ERROR("set_enc_param_in0 = %d", result);
         return result;
     }
     hal.width = prm.width;
@@ -127,24 +125,24 @@ i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rota
     bool isFilm = dsp::isFilm(prm.videoType);
     SOC_ENCODER_CODEC codec = dsp::encoderCodec(prm);
     if (i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &codec)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, isFilm ? texts.filmFailure : texts.pictureFailure, result);
+        LOG_ERROR(isFilm ? texts.filmFailure : texts.pictureFailure, result);
         return result;
     }
     if (!isFilm) {
-        LOG_AS(caller, LOG_LEVEL_INFO, texts.quality, prm.quality);
+        LOG_INFO(texts.quality, prm.quality);
         return 0;
     }
     SOC_ENCODER_RATE rate = dsp::encoderRate(prm);
     i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_RATE_CONTROL, &rate);
     if (result != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, texts.rateFailure, result);
+        LOG_ERROR(texts.rateFailure, result);
     return result;
 }
 
 // --- Coded frames ------------------------------------------------------------------------------
 
 /** Puts the units where their kind belongs: a key frame begins with its parameter sets. */
-void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal, dsp::LogCaller caller = {})
+void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
 {
     const SOC_ENCODED &frame = hal.pulled;
     auto unit = [&](u32 i) {
@@ -159,8 +157,8 @@ void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal, dsp::LogCaller cal
             info.jpeg = unit(0);
         else
             for (u32 i = 0; i < frame.unitCount; i++)
-                LOG_AS(caller, LOG_LEVEL_ERROR, "pstFrameInfo->uiNaluNum %u,num %u,len %d",
-                       info.uiNaluNum, i, frame.units[i].size);
+                LOG_ERROR("pstFrameInfo->uiNaluNum %u,num %u,len %d", info.uiNaluNum, i,
+                          frame.units[i].size);
         return;
     }
     bool isH264 = frame.codec == SOC_CODEC_H264;
@@ -182,12 +180,11 @@ void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal, dsp::LogCaller cal
 
 // --- Pictures on their way in ------------------------------------------------------------------
 
-i32 push(const VENC_HAL_CHN &hal, const SOC_VIDEO_FRAME &frame, i32 waitMs,
-         dsp::LogCaller caller = {})
+i32 push(const VENC_HAL_CHN &hal, const SOC_VIDEO_FRAME &frame, i32 waitMs)
 {
     i32 result = hd_videoenc_push_in_buf(hal.path, &frame, nullptr, waitMs);
     if (result != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "push_in error %d!!", result);
+        LOG_ERROR("push_in error %d!!", result);
     return result != 0 ? -1 : 0;
 }
 

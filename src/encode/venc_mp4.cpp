@@ -42,7 +42,7 @@ i32 readIndex(const VENC_CHN &chn, MUX_OUT_INFO &index)
 
 } // namespace
 
-i32 dsp::packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, LogCaller caller)
+i32 dsp::packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     if (!chn.saveMp4)
         return 0;
@@ -53,13 +53,13 @@ i32 dsp::packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, LogCaller caller)
     in.uiChan = chn.packers.mp4Handle;
     in.uiOutLen = 0;
     if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "MuxControl idx %d err %#x", MUX_Process, result);
+        LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
         return -1;
     }
     if (in.uiOutLen == 0)
         return 0;
     savePacked(chn, "mp4", in);
-    return recordPacked(chn, in, caller);
+    return recordPacked(chn, in);
 }
 
 i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish)

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "pack/mux.h"
-#include "platform/log.h"
 
 struct VENC_CHN;
 
@@ -15,6 +14,6 @@ i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish);
 namespace dsp {
 
 /** Adds a described frame to the recording, which begins with a key frame. */
-i32 packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, LogCaller caller = {});
+i32 packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in);
 
 } // namespace dsp

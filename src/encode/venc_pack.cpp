@@ -54,44 +54,43 @@ i32 createMp4Packer(u32 dev, u32 sub, u32 *handle)
     return 0;
 }
 
-i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &packers,
-                  dsp::LogCaller caller = {})
+i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &packers)
 {
     if (flags.ps) {
-        LOG_AS(caller, LOG_LEVEL_WARN, "Create Ps ChanHandle!!!");
+        LOG_WARN("Create Ps ChanHandle!!!");
         packers.psFlag = 1;
         if (Venc_drvMuxCreate(MUX_PS, &packers.psHandle) != 0) {
-            LOG_AS(caller, LOG_LEVEL_ERROR, "Ps Pack Create Failed !!!");
+            LOG_ERROR("Ps Pack Create Failed !!!");
             return -1;
         }
-        LOG_AS(caller, LOG_LEVEL_INFO, "Mux created, PsHandle:%d", packers.psHandle);
+        LOG_INFO("Mux created, PsHandle:%d", packers.psHandle);
     }
     if (flags.rtp) {
         packers.rtpFlag = 1;
         if (Venc_drvMuxCreate(MUX_RTP, &packers.rtpHandle) != 0) {
-            LOG_AS(caller, LOG_LEVEL_ERROR, "RTP Pack Create Failed !!!");
+            LOG_ERROR("RTP Pack Create Failed !!!");
             return -1;
         }
-        LOG_AS(caller, LOG_LEVEL_INFO, "Mux created, RtpHandle:%d", packers.rtpHandle);
+        LOG_INFO("Mux created, RtpHandle:%d", packers.rtpHandle);
     }
     if (flags.mp4) {
-        LOG_AS(caller, LOG_LEVEL_WARN, "Create Mp4 ChanHandle!!!");
+        LOG_WARN("Create Mp4 ChanHandle!!!");
         packers.mp4Flag = 1;
         if (createMp4Packer(dev, sub, &packers.mp4Handle) != 0) {
-            LOG_AS(caller, LOG_LEVEL_ERROR, "Mp4 Pack Create Failed !!!");
+            LOG_ERROR("Mp4 Pack Create Failed !!!");
             return -1;
         }
-        LOG_AS(caller, LOG_LEVEL_INFO, "Mux created, Mp4Handle:%d", packers.mp4Handle);
+        LOG_INFO("Mux created, Mp4Handle:%d", packers.mp4Handle);
     }
 
     u32 kind = MUX_KIND_VIDEO;
     if (i32 result = MuxControl(MUX_StreamSize, &kind, &packers.outBufSize)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "MuxControl idx %d err %#x", MUX_StreamSize, result);
+        LOG_ERROR("MuxControl idx %d err %#x", MUX_StreamSize, result);
         return -1;
     }
     packers.outBuf = static_cast<u8 *>(SAL_memAlloc(packers.outBufSize, "VencMuxOutBuf"));
     if (!packers.outBuf) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "packOutputBuf malloc err ");
+        LOG_ERROR("packOutputBuf malloc err ");
         return -1;
     }
     return 0;
@@ -100,15 +99,15 @@ i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &
 // --- Description of a frame --------------------------------------------------------------------
 
 /** The units of the channel's last frame, as their number tells what it is. */
-i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
+i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     const VENC_FRAME_INFO &frame = chn.frame;
     bool isH265 = chn.prm.videoType == VIDEO_ENC_TYPE_H265;
     switch (chn.prm.videoType) {
     case VIDEO_ENC_TYPE_MJPEG:
         if (frame.uiNaluNum != 1) {
-            LOG_AS(caller, LOG_LEVEL_ERROR, "NaluNum %d err", frame.uiNaluNum);
-            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvSetH264MuxInfo err");
+            LOG_ERROR("NaluNum %d err", frame.uiNaluNum);
+            LOG_ERROR("Venc_drvSetH264MuxInfo err");
             return -1;
         }
         in.pNaluAddr[0] = frame.jpeg.addr;
@@ -135,7 +134,7 @@ i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller call
         }
         return 0;
     default:
-        LOG_AS(caller, LOG_LEVEL_ERROR, "unknow type ");
+        LOG_ERROR("unknow type ");
         return -1;
     }
 }
@@ -151,13 +150,13 @@ u64 takeTime(VENC_FRAME_INFO &frame)
     return time;
 }
 
-i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
+i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
-    if (describeUnits(chn, in, caller) != 0)
+    if (describeUnits(chn, in) != 0)
         return -1;
     if (chn.frame.fps == 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Fps %d,pRemainCnt %p, err", chn.frame.fps,
-               static_cast<void *>(&chn.frame.remainderCnt));
+        LOG_ERROR("Fps %d,pRemainCnt %p, err", chn.frame.fps,
+                  static_cast<void *>(&chn.frame.remainderCnt));
         return -1;
     }
     in.bVideo = 1;
@@ -174,20 +173,20 @@ i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {
 
 // --- Into the pools ----------------------------------------------------------------------------
 
-i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
+i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     in.uiChan = chn.packers.psHandle;
     if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "MuxControl idx %d err %#x", MUX_Process, result);
+        LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
         return -1;
     }
     if (chn.savePs)
         dsp::savePacked(chn, "ps", in);
-    return dsp::recordPacked(chn, in, caller);
+    return dsp::recordPacked(chn, in);
 }
 
 /** Hands the frame to the encryption of the first camera's streams; longer ones are cut. */
-void encrypt(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
+void encrypt(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &in)
 {
     auto copy = [](u8 *to, u32 capacity, const u8 *from, u32 length) {
         length = std::min(length, capacity);
@@ -206,36 +205,36 @@ void encrypt(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &in, dsp::LogCaller cal
         slot->ppsLen = copy(slot->pps, sizeof(slot->pps), in.pPpsAddr, in.uiPpsLen);
     }
     if (Cipher_drvPutFullStreamData(chn.SubChan, slot) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Cipher_drvPutFullStreamData put data error!");
+        LOG_ERROR("Cipher_drvPutFullStreamData put data error!");
 }
 
-i32 packRtp(VENC_CHN &chn, MUX_IN_DATA_BUFF &in, dsp::LogCaller caller = {})
+i32 packRtp(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     if (chn.DevChan == 0)
-        encrypt(chn, in, caller);
+        encrypt(chn, in);
     in.uiChan = chn.packers.rtpHandle;
     if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "MuxControl idx %d err %x", MUX_Process, result);
+        LOG_ERROR("MuxControl idx %d err %x", MUX_Process, result);
         return -1;
     }
     if (chn.saveRtp)
         dsp::savePacked(chn, "rtp", in);
     NET_POOL_WRITE write = {in.pOutBuf, in.uiOutLen, 1};
     if (SystemPrm_writeToNetPool(chn.DevChan, chn.SubChan, &write) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "writeToNetPool ERROR !");
+        LOG_ERROR("writeToNetPool ERROR !");
         return -1;
     }
     return 0;
 }
 
-i32 countFrame(VENC_FPS_STAT &stat, dsp::LogCaller caller = {})
+i32 countFrame(VENC_FPS_STAT &stat)
 {
     constexpr u64 windowUs = 60'000'000;
     constexpr u32 windowSeconds = 60;
     stat.outFrameCnt++;
     u64 now;
     if (SAL_getCurrentTimeUs(&now) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "getCurrentTime ERROR !");
+        LOG_ERROR("getCurrentTime ERROR !");
         return -1;
     }
     if (now - stat.startTime >= windowUs) {
@@ -256,7 +255,7 @@ void dsp::savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_
     SAL_WriteFile(path, packed.pOutBuf, packed.uiOutLen);
 }
 
-i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed, LogCaller caller)
+i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed)
 {
     REC_POOL_WRITE write = {};
     write.data = packed.pOutBuf;
@@ -268,7 +267,7 @@ i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed, LogCa
     write.pts = packed.u64Pts;
     write.frameLength = packed.uiOutLen << 1 | 1;
     if (SystemPrm_writeRecPool(chn.DevChan, chn.SubChan, &write) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "writeRecPool ERROR !");
+        LOG_ERROR("writeRecPool ERROR !");
         return -1;
     }
     return 0;

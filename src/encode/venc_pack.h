@@ -7,7 +7,6 @@
 #include "dsp/dsp.h"
 #include "encode/venc_prm.h"
 #include "pack/mux.h"
-#include "platform/log.h"
 #include "platform/mutex.h"
 
 struct VENC_CHN;
@@ -56,7 +55,7 @@ i32 Venc_drvTransRtpPack(MUX_IN_DATA_BUFF *in, const VENC_PACKERS *source); // i
 namespace dsp {
 
 /** Writes a packed frame into the stream's record pool. */
-i32 recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed, LogCaller caller = {});
+i32 recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed);
 
 /** Appends it to a debug file. */
 void savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF &packed);

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "encode/venc_hal.h"
+#include "platform/log.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -64,8 +65,7 @@ SOC_ENCODER_CONFIG encoderConfig(u32 videoType, const VIDEO_MATRIX_INFO &source)
     return config;
 }
 
-SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation,
-                               LogCaller caller)
+SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation)
 {
     SOC_ENCODER_INPUT input = {};
     input.width = prm.width;
@@ -75,8 +75,8 @@ SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotati
     if (isTurnedByEncoder(prm.videoType, dataMode, rotation)) {
         std::swap(input.width, input.height);
         input.direction = SOC_TURN_90;
-        LOG_AS(caller, LOG_LEVEL_WARN, "video_in_param dir: %d, dim.w: %d, dim.h: %d",
-               input.direction, input.width, input.height);
+        LOG_WARN("video_in_param dir: %d, dim.w: %d, dim.h: %d", input.direction, input.width,
+                 input.height);
     }
     return input;
 }

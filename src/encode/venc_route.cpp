@@ -20,7 +20,7 @@ constexpr u32 idleMs = 100;
 constexpr u32 noFrameYet = 255;
 
 /** Hands one picture to the streams: the first camera's are scaled on the way. */
-void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame, dsp::LogCaller caller = {})
+void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame)
 {
     if (!route.isSecondary) {
         Venc_drvSendRouteFrame(&route, &frame);
@@ -30,7 +30,7 @@ void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame, dsp::LogCaller caller =
         VENC_CHN *chn = route.channels[sub];
         i32 result = chn ? Venc_halSendFrame(chn->slot, &frame) : 0;
         if (result != 0)
-            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_halInsertPic %d %d!!", result, route.mask.load());
+            LOG_ERROR("Venc_halInsertPic %d %d!!", result, route.mask.load());
     }
 }
 
@@ -47,33 +47,32 @@ constexpr LatestPictures fusedPictures = {Eif_drvGetFrame, Eif_drvPutFrame,
                                           "Eif Put Frame Failed !!!"};
 
 /** Sends the newest picture unless it was the last one already. */
-bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u32 &lastSent,
-                dsp::LogCaller caller = {})
+bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u32 &lastSent)
 {
     LATEST_FRAME_REF ref = {};
     if (pictures.get(chan, &ref) != 0)
         return false;
     bool isNew = ref.frame->frameNum != lastSent;
     if (isNew) {
-        send(route, *ref.frame, caller);
+        send(route, *ref.frame);
         lastSent = ref.frame->frameNum;
     }
     if (pictures.put(chan, &ref) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", pictures.putFailure);
+        LOG_ERROR("%s", pictures.putFailure);
     return isNew;
 }
 
 /** Waits for the next picture of the frame distribution, which gives each one once. */
-bool sendNext(VENC_ROUTE &route, dsp::LogCaller caller = {})
+bool sendNext(VENC_ROUTE &route)
 {
     SAL_FRAME_BUF frame = {};
     if (DUP_askChanGetFrame(route.dupHandle, &frame) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvCopyDupFrame FAILED !");
+        LOG_ERROR("Venc_drvCopyDupFrame FAILED !");
         return false;
     }
-    send(route, frame, caller);
+    send(route, frame);
     if (DUP_askChanPutFrame(route.dupHandle, &frame) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvCopyDupFrame FAILED !");
+        LOG_ERROR("Venc_drvCopyDupFrame FAILED !");
     return true;
 }
 

@@ -36,21 +36,20 @@ u32 boundPathType(const VENC_CHN &chn, const VIDEO_MATRIX_INFO &source)
 }
 
 /** Opens the channel's way into the frame distribution for pictures of the camera's size. */
-i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &source,
-               dsp::LogCaller caller = {})
+i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &source)
 {
     DUP_CHAN_HANDLE *&handle = dupHandleOf(chn);
     if (!handle) {
         DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, flags, pathType};
         if (i32 result = DUP_askCreateChan(chn.DevChan, &handle, &ask)) {
-            LOG_AS(caller, LOG_LEVEL_ERROR, "DUP_askCreateChan failed, ret 0x%x ", result);
+            LOG_ERROR("DUP_askCreateChan failed, ret 0x%x ", result);
             return -1;
         }
-        LOG_AS(caller, LOG_LEVEL_INFO, "Dup Ask Created Chn, DataRecvMode %s !!!",
-               flags == DUP_OPS_FLAG_QUE ? "DUP_OPS_FLAG_QUE" : "DUP_OPS_FLAG_COPY");
+        LOG_INFO("Dup Ask Created Chn, DataRecvMode %s !!!",
+                 flags == DUP_OPS_FLAG_QUE ? "DUP_OPS_FLAG_QUE" : "DUP_OPS_FLAG_COPY");
     }
     if (Venc_drvSetEncCrop(&chn, &chn.prm, 0, 1) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvSetEncCrop err !!!");
+        LOG_ERROR("Venc_drvSetEncCrop err !!!");
         return -1;
     }
     // Boards that bind capture to processing deliver upright pictures.
@@ -59,19 +58,19 @@ i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &
         size = {source.width, source.height};
     DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN_RES, &size};
     if (handle->SetBlitPrm(handle, &command) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "dup set param error !");
+        LOG_ERROR("dup set param error !");
         return -1;
     }
     return 0;
 }
 
-i32 openCopied(VENC_CHN &chn, dsp::LogCaller caller = {})
+i32 openCopied(VENC_CHN &chn)
 {
     VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source, CAPT_DEV_VISIBLE, caller))
+    if (!dsp::readSource(source))
         return -1;
     u32 pathType = dsp::isTurnedUpright(source) ? DUP_CHN_EXTENDED_PATH : DUP_CHN_PHYSICAL_PATH;
-    return openPulled(chn, DUP_OPS_FLAG_COPY, pathType, source, caller);
+    return openPulled(chn, DUP_OPS_FLAG_COPY, pathType, source);
 }
 
 } // namespace

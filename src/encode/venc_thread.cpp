@@ -19,7 +19,7 @@ namespace {
 constexpr u32 pauseMs = 10;
 
 /** Appends a frame to the channel's debug file. */
-void saveFrame(const VENC_CHN &chn, dsp::LogCaller caller = {})
+void saveFrame(const VENC_CHN &chn)
 {
     struct Codec {
         u32 videoType;
@@ -34,12 +34,11 @@ void saveFrame(const VENC_CHN &chn, dsp::LogCaller caller = {})
     const VENC_FRAME_INFO &frame = chn.frame;
     const Codec *codec = std::ranges::find(codecs, chn.prm.videoType, &Codec::videoType);
     if (codec == std::end(codecs)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "videoType %d !!!", chn.prm.videoType);
+        LOG_ERROR("videoType %d !!!", chn.prm.videoType);
         return;
     }
     if (frame.uiNaluNum != 1 && frame.uiNaluNum != codec->keyUnits) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "videoType %d,uiNaluNum %d !!!", chn.prm.videoType,
-               frame.uiNaluNum);
+        LOG_ERROR("videoType %d,uiNaluNum %d !!!", chn.prm.videoType, frame.uiNaluNum);
         return;
     }
     char path[64];
@@ -85,21 +84,19 @@ i32 Venc_drvFrameProcess(VENC_CHN &chn)
 }
 
 /** One turn under the channel's lock; false when the channel is deleted. */
-bool takeTurn(VENC_CHN &chn, dsp::LogCaller caller = {})
+bool takeTurn(VENC_CHN &chn)
 {
     dsp::MutexGuard guard(chn.lock);
     if (chn.IsTaskRun && chn.isReceiving) {
         if (Venc_drvFrameProcess(chn) != 0)
-            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc Dev %d Chan %d Frame Process err !!!",
-                   chn.DevChan, chn.SubChan);
+            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
         if (Venc_drvBackOut(&chn, 0) != 0)
-            LOG_AS(caller, LOG_LEVEL_ERROR, "Venc Dev %d Chan %d Frame Process err !!!",
-                   chn.DevChan, chn.SubChan);
+            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
     }
     while (chn.IsTaskRun && !chn.isReceiving) {
-        LOG_AS(caller, LOG_LEVEL_WARN, "Dev %d Chan %d task sleep !", chn.DevChan, chn.SubChan);
+        LOG_WARN("Dev %d Chan %d task sleep !", chn.DevChan, chn.SubChan);
         SAL_mutexWait(chn.lock);
-        LOG_AS(caller, LOG_LEVEL_WARN, "Dev %d Chan %d task wake up !", chn.DevChan, chn.SubChan);
+        LOG_WARN("Dev %d Chan %d task wake up !", chn.DevChan, chn.SubChan);
     }
     return chn.IsTaskRun;
 }

@@ -26,22 +26,21 @@ constexpr dsp::BoardSet boardsWithOneFullHdStream = {104, 106, 118, 126, 128};
 
 constexpr u32 infraredCamera = 1;
 
-/** The record of a stream. A refusal is logged in the command's name, with camera and stream. */
-VENC_TSK_STREAM *findStream(u32 dev, u32 sub, const char *refusal = "Not enough Chan !!!",
-                            dsp::LogCaller caller = {})
+/** The record of a stream. A refusal is logged with camera and stream. */
+VENC_TSK_STREAM *findStream(u32 dev, u32 sub, const char *refusal = "Not enough Chan !!!")
 {
     if (dev < gstVencTskCtrl.devCnt && sub < DSP_STREAM_CNT)
         return &gstVencTskCtrl.streams[dev][sub];
-    LOG_AS(caller, LOG_LEVEL_ERROR, refusal, dev, sub);
+    LOG_ERROR(refusal, dev, sub);
     return nullptr;
 }
 
-bool hasNetPool(u32 dev, u32 sub, dsp::LogCaller caller = {})
+bool hasNetPool(u32 dev, u32 sub)
 {
     auto pools = dsp::findStreamPools(dev, sub);
     if (pools && pools->net->vAddr)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "netPool vAddr is NULL ( DevChan %d SubChan %d )!!!", dev, sub);
+    LOG_ERROR("netPool vAddr is NULL ( DevChan %d SubChan %d )!!!", dev, sub);
     return false;
 }
 
@@ -169,12 +168,12 @@ i32 VENC_TskInit()
     return 0;
 }
 
-i32 dsp::claimVencChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream, LogCaller caller)
+i32 dsp::claimVencChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream)
 {
     if (stream.isAdded)
         return 0;
     if (Venc_drvAddChan(dev, sub, &stream.prm, &stream.chn) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Venc_drvAddChan fail!");
+        LOG_ERROR("Venc_drvAddChan fail!");
         return -1;
     }
     stream.isAdded = 1;

@@ -4,7 +4,6 @@
 
 #include "dsp/encode.h"
 #include "encode/venc_drv.h"
-#include "platform/log.h"
 
 /** A stream as the host has set it up. */
 struct VENC_TSK_STREAM {
@@ -49,6 +48,6 @@ const char *Venc_tskGetFuncitonList();
 namespace dsp {
 
 /** Gives a stream its channel, which it keeps for good. Under the stream's lock. */
-i32 claimVencChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream, LogCaller caller = {});
+i32 claimVencChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream);
 
 } // namespace dsp

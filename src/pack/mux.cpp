@@ -161,12 +161,12 @@ i32 getChannel(u32 type, MUX_PRM &prm)
 }
 
 /** Starts the channel's packer in its memory. */
-u32 createPacker(MUX_CHAN &chan, LogCaller caller = {})
+u32 createPacker(MUX_CHAN &chan)
 {
     const PackerKind &kind = packerKinds[chan.type];
     const u32 status = kind.create(chan);
     if (status != kind.success)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s failed!nRet %x", kind.createName, status);
+        LOG_ERROR("%s failed!nRet %x", kind.createName, status);
     return status;
 }
 
@@ -322,7 +322,7 @@ const AudioCodecNumbers &audioCodecNumbers(u32 codec)
     return row == std::end(rows) ? rows[0] : *row;
 }
 
-u32 videoStreamType(u32 codec, u32 current, LogCaller caller)
+u32 videoStreamType(u32 codec, u32 current)
 {
     switch (codec) {
     case VIDEO_ENC_TYPE_H264:
@@ -332,7 +332,7 @@ u32 videoStreamType(u32 codec, u32 current, LogCaller caller)
     case VIDEO_ENC_TYPE_H265:
         return PACK_STREAM_H265;
     default:
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Unknow Video Type %d !!!", codec);
+        LOG_ERROR("Unknow Video Type %d !!!", codec);
         return current;
     }
 }

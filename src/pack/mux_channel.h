@@ -7,7 +7,6 @@
 #include "pack/mux.h"
 #include "pack/ps_muxer.h"
 #include "pack/rtp_packer.h"
-#include "platform/log.h"
 
 struct MUX_CHAN {
     bool isUsed;
@@ -77,7 +76,7 @@ struct AudioCodecNumbers {
 const AudioCodecNumbers &audioCodecNumbers(u32 codec);
 
 /** The program-stream number of a video codec; an unknown one is logged and keeps `current`. */
-u32 videoStreamType(u32 codec, u32 current, LogCaller caller);
+u32 videoStreamType(u32 codec, u32 current);
 
 /** The frame as the packers' call records name it. */
 PackFrameType packFrameType(const MUX_IN_DATA_BUFF &in);

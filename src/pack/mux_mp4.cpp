@@ -8,16 +8,16 @@ namespace dsp {
 namespace {
 
 /** The muxer takes a changed description only when it is created. */
-void restart(MUX_CHAN &chan, LogCaller caller)
+void restart(MUX_CHAN &chan)
 {
     MP4MUX_Detroy(chan.handle);
     chan.handle = nullptr;
     if (u32 status = MP4MUX_Create(&chan.mp4, &chan.handle); status != MP4MUX_OK)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "MP4MUX_Create ret = %x", status);
+        LOG_ERROR("MP4MUX_Create ret = %x", status);
 }
 
 /** A new frame rate is no reason: each sample has its own time, and the index would be lost. */
-void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
+void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     MP4MUX_STREAM_INFO &stream = chan.mp4.stream;
     if (stream.width == in.uiWidth && stream.height == in.uiHeight &&
@@ -27,14 +27,14 @@ void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller =
     stream.height = in.uiHeight;
     chan.videoCodec = in.uiVideoType;
     if (in.uiVideoType == VIDEO_ENC_TYPE_MJPEG)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Unknow Video Type %d !!!", in.uiVideoType);
+        LOG_ERROR("Unknow Video Type %d !!!", in.uiVideoType);
     else
-        stream.videoCodec = videoStreamType(in.uiVideoType, stream.videoCodec, caller);
-    restart(chan, caller);
+        stream.videoCodec = videoStreamType(in.uiVideoType, stream.videoCodec);
+    restart(chan);
     chan.videoCount = 0;
 }
 
-void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
+void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     MP4MUX_STREAM_INFO &stream = chan.mp4.stream;
     const u32 codec = audioCodecNumbers(in.uiAudioType).mp4Codec;
@@ -43,7 +43,7 @@ void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller =
         return;
     stream.audioCodec = codec;
     stream.sampleRate = rate;
-    restart(chan, caller);
+    restart(chan);
     chan.audioCount = 0;
 }
 

@@ -14,7 +14,7 @@ constexpr u8 keyDelimiter[] = {0, 0, 0, 1, 0x09, 0x10, 0, 0};
 constexpr u8 otherDelimiter[] = {0, 0, 0, 1, 0x09, 0x30, 0, 0};
 
 /** Creates the muxer again when the picture's size or codec has changed. */
-bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
+bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     PSMUX_STREAM_INFO &stream = chan.ps.stStream;
     PACK_VIDEO_INFO &video = stream.stVideo;
@@ -24,14 +24,14 @@ bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller =
     video.uiWidth = video.uiClipWidth = in.uiWidth;
     video.uiHeight = video.uiClipHeight = in.uiHeight;
     chan.videoCodec = in.uiVideoType;
-    stream.uiVideoStreamType = videoStreamType(in.uiVideoType, stream.uiVideoStreamType, caller);
+    stream.uiVideoStreamType = videoStreamType(in.uiVideoType, stream.uiVideoStreamType);
     if (u32 status = PSMUX_Create(&chan.ps, &chan.handle); status != PACK_OK)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "PSMUX_Create Failed, %x %d!!!", status, in.uiChan);
+        LOG_ERROR("PSMUX_Create Failed, %x %d!!!", status, in.uiChan);
     chan.videoCount = 0;
     return true;
 }
 
-void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
+void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     PSMUX_STREAM_INFO &stream = chan.ps.stStream;
     const u32 streamType = audioCodecNumbers(in.uiAudioType).streamType;
@@ -42,7 +42,7 @@ void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller =
     stream.stAudio.uiSampleRate = rate;
     chan.audioCount = 0;
     if (u32 status = PSMUX_Create(&chan.ps, &chan.handle); status != PACK_OK)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "PSMUX_Create ret = %x", status);
+        LOG_ERROR("PSMUX_Create ret = %x", status);
 }
 
 /** Moves the sound's clock on to the frame; half the sample rate. */

@@ -15,7 +15,7 @@ constexpr u8 encryptBytes[5] = {2, 2, 1, 1, 1};
 constexpr u8 audioEncryptBytes[5] = {2, 2, 1, 2, 1};
 
 /** Starts the packer's stream again when size, codec or frame rate have changed. */
-bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller = {})
+bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     RTPPACK_STREAM_INFO &stream = chan.rtp.stStream;
     PACK_VIDEO_INFO &video = stream.stVideo;
@@ -27,13 +27,13 @@ bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, LogCaller caller =
     video.uiHeight = in.uiHeight;
     video.uiFrameTicks = ticks;
     chan.videoCodec = in.uiVideoType;
-    stream.uiVideoStreamType = videoStreamType(in.uiVideoType, stream.uiVideoStreamType, caller);
+    stream.uiVideoStreamType = videoStreamType(in.uiVideoType, stream.uiVideoStreamType);
     RTPPACK_ResetStreamInfo(chan.handle, &stream);
     chan.videoCount = 0;
     return true;
 }
 
-void restartAudio(MUX_CHAN &chan, const AudioCodecNumbers &codec, LogCaller caller = {})
+void restartAudio(MUX_CHAN &chan, const AudioCodecNumbers &codec)
 {
     RTPPACK_STREAM_INFO &stream = chan.rtp.stStream;
     if (stream.uiAudioPt == codec.payloadType && stream.uiAudioStreamType == codec.streamType)
@@ -42,8 +42,7 @@ void restartAudio(MUX_CHAN &chan, const AudioCodecNumbers &codec, LogCaller call
     stream.uiAudioStreamType = codec.streamType;
     chan.audioCount = 0;
     if (u32 status = RTPPACK_ResetStreamInfo(chan.handle, &stream); status != PACK_OK)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Rtp Pack Reset Stream Info Failed, ERROR : %#x !!!",
-               status);
+        LOG_ERROR("Rtp Pack Reset Stream Info Failed, ERROR : %#x !!!", status);
 }
 
 void describePicture(u8 *jpegHeader, const MUX_IN_DATA_BUFF &in)
@@ -74,16 +73,15 @@ u32 writeAudioHeader(const MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
     return rtpPrefixSize + size;
 }
 
-i32 packAudio(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in, LogCaller caller = {})
+i32 packAudio(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
 {
     constexpr u32 headerRoom = rtpPrefixSize + rtpHeaderSize + rtpEncryptExtensionSize;
     const u32 length = in.uiNaluLen[0];
     if (u64{length} + headerRoom > in.uiOutBufSize) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "audio frame %d is over out buffer %d", length,
-               in.uiOutBufSize);
+        LOG_ERROR("audio frame %d is over out buffer %d", length, in.uiOutBufSize);
         return MUX_ERR_NO_MEM;
     }
-    restartAudio(chan, audioCodecNumbers(in.uiAudioType), caller);
+    restartAudio(chan, audioCodecNumbers(in.uiAudioType));
     chan.rtpAudioClock += static_cast<u32>(8 * (in.u64Pts - chan.lastAudioPts));
     chan.lastAudioPts = in.u64Pts;
     u8 *payload = in.pOutBuf + writeAudioHeader(chan, in);

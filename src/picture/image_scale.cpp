@@ -73,14 +73,13 @@ void describe(SAL_FRAME_BUF &frame, u32 width, u32 height)
 }
 
 /** Cuts the wanted size to even numbers; false when it is too large. */
-bool cutToEven(u32 &width, u32 &height, dsp::LogCaller caller = {})
+bool cutToEven(u32 &width, u32 &height)
 {
     width = dsp::alignDown(width, 2);
     height = dsp::alignDown(height, 2);
     if (width <= largestWidth && height <= largestHeight)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "Dfr_ImageScaleYUVPre dst image %dx%d is too large!!", width,
-           height);
+    LOG_ERROR("Dfr_ImageScaleYUVPre dst image %dx%d is too large!!", width, height);
     return false;
 }
 

@@ -61,43 +61,41 @@ SOC_BITSTREAM writeStream(JDEC_CHAN &chan, const SAL_FRAME_BUF &pic)
 }
 
 /** Whether the decoder unit can take the picture, and the caller takes what it gives. */
-bool isSuitable(const SAL_FRAME_BUF &pic, const SAL_FRAME_BUF &out, dsp::LogCaller caller = {})
+bool isSuitable(const SAL_FRAME_BUF &pic, const SAL_FRAME_BUF &out)
 {
     if (pic.bufLen > blockSize) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hard jdec bufLen %d > 200*1024 ", pic.bufLen);
+        LOG_ERROR("hard jdec bufLen %d > 200*1024 ", pic.bufLen);
         return false;
     }
     if (u64 pixels = u64(pic.width) * pic.height; pixels > maxPixels) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hard jdec pix %d > %d ",
-               i32(std::min<u64>(pixels, INT32_MAX)), maxPixels);
+        LOG_ERROR("hard jdec pix %d > %d ", i32(std::min<u64>(pixels, INT32_MAX)), maxPixels);
         return false;
     }
     if (out.dataFormat != SAL_FORMAT_NV12 && out.dataFormat != JDEC_FORMAT_NO_BMP) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "dec dataformat 0x%x error!", out.dataFormat);
+        LOG_ERROR("dec dataformat 0x%x error!", out.dataFormat);
         return false;
     }
     return true;
 }
 
-void unmapFrame(const SOC_VIDEO_FRAME &frame, dsp::LogCaller caller = {})
+void unmapFrame(const SOC_VIDEO_FRAME &frame)
 {
     auto address = reinterpret_cast<void *>(frame.callerWords[addressWord]);
     if (i32 result = hd_common_mem_munmap(address, frame.callerWords[sizeWord]))
-        LOG_AS(caller, LOG_LEVEL_ERROR, "mnumap error(%d) !!\r\n\r", result);
+        LOG_ERROR("mnumap error(%d) !!\r\n\r", result);
 }
 
 /** Gives the caller the picture as NV12 with lines of its width. */
-i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out, dsp::LogCaller caller = {})
+i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out)
 {
     bool is422 = frame.pixelFormat == SOC_FORMAT_YUV422;
     if (!is422 && frame.pixelFormat != SOC_FORMAT_NV12) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "dec dataformat 0x%x error!", frame.pixelFormat);
+        LOG_ERROR("dec dataformat 0x%x error!", frame.pixelFormat);
         return -1;
     }
     dsp::DecodedLayout layout(frame.width, frame.height, 0);
     if (!layout.fits(out)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "decbuf not enough %d < %d", out.bufLen,
-               u32(layout.size()));
+        LOG_ERROR("decbuf not enough %d < %d", out.bufLen, u32(layout.size()));
         return -1;
     }
 
@@ -119,22 +117,22 @@ i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out, dsp::LogCaller cal
 }
 
 /** The channel's bitstream area outlives the channel's end. */
-i32 takeStreamArea(JDEC_CHAN &chan, dsp::LogCaller caller = {})
+i32 takeStreamArea(JDEC_CHAN &chan)
 {
     u32 block = hd_common_mem_get_block(commonPool, blockSize, ddrId());
     if (block == SOC_NO_BLOCK) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "get block fail, blk = 0x%x", block);
+        LOG_ERROR("get block fail, blk = 0x%x", block);
         return -1;
     }
     dsp::Cleanup giveBack([&] { hd_common_mem_release_block(block); });
     u32 phyAddr = hd_common_mem_blk2pa(block);
     if (phyAddr == 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "blk2pa fail, blk(0x%x)", block);
+        LOG_ERROR("blk2pa fail, blk(0x%x)", block);
         return -1;
     }
     void *address = hd_common_mem_mmap(0, phyAddr, blockSize);
     if (!address) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "get va fail, va(0x%x)", 0);
+        LOG_ERROR("get va fail, va(0x%x)", 0);
         return -1;
     }
     giveBack.dismiss();

@@ -50,29 +50,29 @@ struct Side {
     }
 };
 
-bool areGiven(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst, dsp::LogCaller caller = {})
+bool areGiven(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
     if (src && dst)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "failed pSrcFrame %p pDstFrame %p ", src, dst);
+    LOG_ERROR("failed pSrcFrame %p pDstFrame %p ", src, dst);
     return false;
 }
 
-i32 runEngine(GFX_OP op, const Side &src, const Side &dst, dsp::LogCaller caller = {})
+i32 runEngine(GFX_OP op, const Side &src, const Side &dst)
 {
     i32 result = GfxControl(op, &src.buf, &src.prm, &dst.buf, &dst.prm);
     if (result != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "failed ret =%d ", result);
+        LOG_ERROR("failed ret =%d ", result);
         return -1;
     }
     return 0;
 }
 
 /** The engine copies faster than it scales. */
-i32 copyOrScale(const Side &src, const Side &dst, dsp::LogCaller caller = {})
+i32 copyOrScale(const Side &src, const Side &dst)
 {
     bool isCopy = src.prm.width == dst.prm.width && src.prm.height == dst.prm.height;
-    return runEngine(isCopy ? GFX_OP_COPY : GFX_OP_SCALE, src, dst, caller);
+    return runEngine(isCopy ? GFX_OP_COPY : GFX_OP_SCALE, src, dst);
 }
 
 SocPixelFormat socFormatOf(u32 dataFormat)
@@ -93,29 +93,28 @@ SocPixelFormat socFormatOf(u32 dataFormat)
 }
 
 /** The format of both sides of an operation; each knows one more besides NV12. */
-u32 formatOf(const SAL_FRAME_BUF &frame, SocPixelFormat other, dsp::LogCaller caller = {})
+u32 formatOf(const SAL_FRAME_BUF &frame, SocPixelFormat other)
 {
     SocPixelFormat format = socFormatOf(frame.dataFormat);
     if (format == SOC_FORMAT_NV12 || format == other)
         return format;
-    LOG_AS(caller, LOG_LEVEL_WARN, "dataFormat error %d,use default NV12!!!", frame.dataFormat);
+    LOG_WARN("dataFormat error %d,use default NV12!!!", frame.dataFormat);
     return SOC_FORMAT_NV12;
 }
 
 /** Turns or mirrors by the destination's rotate; 0 gives no direction, which the engine refuses. */
-i32 turn(GFX_OP op, const u32 (&directions)[4], const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst,
-         dsp::LogCaller caller = {})
+i32 turn(GFX_OP op, const u32 (&directions)[4], const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
-    if (!areGiven(src, dst, caller))
+    if (!areGiven(src, dst))
         return -1;
     if (src->phyAddr[0] == 0 || dst->phyAddr[0] == 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "phy is null ");
+        LOG_ERROR("phy is null ");
         return -1;
     }
-    u32 format = formatOf(*src, SOC_FORMAT_ARGB, caller);
+    u32 format = formatOf(*src, SOC_FORMAT_ARGB);
     Side to(*dst, format);
     to.prm.direction = dst->rotate < std::size(directions) ? directions[dst->rotate] : 0;
-    return runEngine(op, Side(*src, format), to, caller);
+    return runEngine(op, Side(*src, format), to);
 }
 
 } // namespace

@@ -50,7 +50,7 @@ SOC_GFX_REGION wholeOf(const Side &side)
 }
 
 /** The engine asks for a second plane on both sides, even of one-plane formats. */
-bool hasPlanes(const SOC_GFX_IMAGE &src, const SOC_GFX_IMAGE &dst, dsp::LogCaller caller = {})
+bool hasPlanes(const SOC_GFX_IMAGE &src, const SOC_GFX_IMAGE &dst)
 {
     const char *missing = src.p_phy_addr[0] == 0   ? "param.src_img.p_phy_addr[0]  is NULL"
                           : src.p_phy_addr[1] == 0 ? "param.src_img.p_phy_addr[1]is NULL"
@@ -58,7 +58,7 @@ bool hasPlanes(const SOC_GFX_IMAGE &src, const SOC_GFX_IMAGE &dst, dsp::LogCalle
                           : dst.p_phy_addr[1] == 0 ? "param.dst_img.p_phy_addr[1] is NULL"
                                                    : nullptr;
     if (missing)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", missing);
+        LOG_ERROR("%s", missing);
     return !missing;
 }
 

@@ -46,8 +46,8 @@ __attribute__((format(printf, 3, 4))) void report(FILE *file, LogLevel level, co
     va_end(arguments);
     if (file)
         fprintf(file, "%s\n", text);
-    else if (dsp::isLogged(level))
-        dsp::writeLog(logSource, level, "SAL_memListCheck", __LINE__, "%s", text);
+    else
+        LOG_AT(level, "%s", text);
 }
 
 /** The guard record as it stands in memory now. */

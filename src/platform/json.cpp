@@ -10,16 +10,14 @@ LOG_SOURCE("DSP", "sal_json");
 
 namespace {
 
-// What several functions share logs in the name of the one that was called.
-
 /** Fills a new array with one item for each value; without memory for all it is deleted. */
 template <typename Value>
-cJSON *fillArray(const char *function, cJSON *array, const Value *values, i32 count,
-                 cJSON *(*create)(Value), const char *failure)
+cJSON *fillArray(cJSON *array, const Value *values, i32 count, cJSON *(*create)(Value),
+                 const char *failure)
 {
     for (i32 i = 0; array && i < count; i++) {
         if (!cJSON_AddItemToArray(array, create(values[i]))) {
-            dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, failure, i);
+            LOG_ERROR(failure, i);
             cJSON_Delete(array);
             return nullptr;
         }
@@ -36,48 +34,42 @@ i32 addNewItem(cJSON *object, const char *name, cJSON *item)
     return result;
 }
 
-i32 addConstant(const char *function, cJSON *object, const char *name, cJSON *(*create)())
+i32 addConstant(cJSON *object, const char *name, cJSON *(*create)())
 {
     if (!object || !name) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__,
-                      "input args error! object(%p) name(%p)", object, name);
+        LOG_ERROR("input args error! object(%p) name(%p)", object, name);
         return -1;
     }
     return addNewItem(object, name, create());
 }
 
 /** The first member of one of the wanted types whose key begins with `key`. */
-const cJSON *findMember(const char *function, const cJSON *first, const char *key, const void *pOut,
-                        i32 types)
+const cJSON *findMember(const cJSON *first, const char *key, const void *pOut, i32 types)
 {
     if (!first || !key || !pOut) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__,
-                      "input args error! object(%p) name(%p) item(%p)", first, key, pOut);
+        LOG_ERROR("input args error! object(%p) name(%p) item(%p)", first, key, pOut);
         return nullptr;
     }
     for (const cJSON *member = first; member; member = member->next) {
         if (!member->string) {
-            dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, "key %p", member->string);
+            LOG_ERROR("key %p", member->string);
             return nullptr;
         }
         if ((member->type & types) && strncmp(member->string, key, strlen(key)) == 0)
             return member;
     }
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, "find object(key %s) failed!",
-                  key);
+    LOG_ERROR("find object(key %s) failed!", key);
     return nullptr;
 }
 
 /** Looks up an object or array and steps into it. */
-i32 findFirstChild(const char *function, const cJSON *first, const char *key, cJSON **pOut,
-                   i32 type)
+i32 findFirstChild(const cJSON *first, const char *key, cJSON **pOut, i32 type)
 {
-    const cJSON *member = findMember(function, first, key, pOut, type);
+    const cJSON *member = findMember(first, key, pOut, type);
     if (!member)
         return -1;
     if (!member->child) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, "key %s, child %p", key,
-                      member->child);
+        LOG_ERROR("key %s, child %p", key, member->child);
         return -1;
     }
     *pOut = member->child;
@@ -137,7 +129,7 @@ cJSON *SAL_jsonCreateIntArray(const i32 *numbers, i32 count)
     if (!array)
         LOG_ERROR("SAL_jsonCreateArray error!");
     return fillArray<i32>(
-        __func__, array, numbers, count, [](i32 number) { return cJSON_CreateNumber(number); },
+        array, numbers, count, [](i32 number) { return cJSON_CreateNumber(number); },
         "SAL_jsonCreateIntNumber[%d] error!");
 }
 
@@ -147,7 +139,7 @@ cJSON *SAL_jsonCreateDoubleArray(const double *numbers, i32 count)
         LOG_ERROR("input args error! numbers(%p) count(%d)", numbers, count);
         return nullptr;
     }
-    return fillArray(__func__, SAL_jsonCreateArray(), numbers, count, cJSON_CreateNumber,
+    return fillArray(SAL_jsonCreateArray(), numbers, count, cJSON_CreateNumber,
                      "SAL_jsonCreateDoubleNumber[%d] error!");
 }
 
@@ -157,7 +149,7 @@ cJSON *SAL_jsonCreateStringArray(const char *const *strings, i32 count)
         LOG_ERROR("input args error! srings(%p) count(%d)", strings, count);
         return nullptr;
     }
-    return fillArray(__func__, SAL_jsonCreateArray(), strings, count, cJSON_CreateString,
+    return fillArray(SAL_jsonCreateArray(), strings, count, cJSON_CreateString,
                      "SAL_jsonCreateString[%d] error!");
 }
 
@@ -181,17 +173,17 @@ i32 SAL_jsonAddItemToObject(cJSON *object, const char *name, cJSON *item)
 
 i32 SAL_jsonAddNullToObject(cJSON *object, const char *name)
 {
-    return addConstant(__func__, object, name, cJSON_CreateNull);
+    return addConstant(object, name, cJSON_CreateNull);
 }
 
 i32 SAL_jsonAddTrueToObject(cJSON *object, const char *name)
 {
-    return addConstant(__func__, object, name, cJSON_CreateTrue);
+    return addConstant(object, name, cJSON_CreateTrue);
 }
 
 i32 SAL_jsonAddFalseToObject(cJSON *object, const char *name)
 {
-    return addConstant(__func__, object, name, cJSON_CreateFalse);
+    return addConstant(object, name, cJSON_CreateFalse);
 }
 
 i32 SAL_jsonAddBoolToObject(cJSON *object, const char *name, i32 b)
@@ -272,17 +264,17 @@ i32 SAL_jsonDeleteItemFromObject(cJSON *object, const char *name)
 
 i32 SAL_jsonGetItemFromObject(const cJSON *first, const char *key, cJSON **pOut)
 {
-    return findFirstChild(__func__, first, key, pOut, cJSON_Object);
+    return findFirstChild(first, key, pOut, cJSON_Object);
 }
 
 i32 SAL_jsonGetArrayFromObject(const cJSON *first, const char *key, cJSON **pOut)
 {
-    return findFirstChild(__func__, first, key, pOut, cJSON_Array);
+    return findFirstChild(first, key, pOut, cJSON_Array);
 }
 
 i32 SAL_jsonGetBoolFromObject(const cJSON *first, const char *key, i32 *pOut)
 {
-    const cJSON *member = findMember(__func__, first, key, pOut, cJSON_False | cJSON_True);
+    const cJSON *member = findMember(first, key, pOut, cJSON_False | cJSON_True);
     if (!member)
         return -1;
     *pOut = cJSON_IsTrue(member);
@@ -291,7 +283,7 @@ i32 SAL_jsonGetBoolFromObject(const cJSON *first, const char *key, i32 *pOut)
 
 i32 SAL_jsonGetIntNumberFromObject(const cJSON *first, const char *key, i32 *pOut)
 {
-    const cJSON *member = findMember(__func__, first, key, pOut, cJSON_Number);
+    const cJSON *member = findMember(first, key, pOut, cJSON_Number);
     if (!member)
         return -1;
     *pOut = member->valueint;
@@ -300,7 +292,7 @@ i32 SAL_jsonGetIntNumberFromObject(const cJSON *first, const char *key, i32 *pOu
 
 i32 SAL_jsonGetDoubleNumberFromObject(const cJSON *first, const char *key, double *pOut)
 {
-    const cJSON *member = findMember(__func__, first, key, pOut, cJSON_Number);
+    const cJSON *member = findMember(first, key, pOut, cJSON_Number);
     if (!member)
         return -1;
     *pOut = member->valuedouble;
@@ -309,7 +301,7 @@ i32 SAL_jsonGetDoubleNumberFromObject(const cJSON *first, const char *key, doubl
 
 i32 SAL_jsonGetStringFromObject(const cJSON *first, const char *key, char **pOut)
 {
-    const cJSON *member = findMember(__func__, first, key, pOut, cJSON_String);
+    const cJSON *member = findMember(first, key, pOut, cJSON_String);
     if (!member)
         return -1;
     if (!member->valuestring)

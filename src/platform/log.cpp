@@ -58,7 +58,7 @@ void moveConsole(int terminal)
 {
     if (ioctl(terminal, TIOCCONS) != 0) {
         isReportingRedirect = true;
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, "SAL_logPrint", __LINE__, "ioctl error");
+        LOG_ERROR("ioctl error");
         isReportingRedirect = false;
     }
     close(terminal);

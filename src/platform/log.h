@@ -3,6 +3,9 @@
 //
 //     LOG_SOURCE("DSP", "hal_mem");                // once, at the top of a source file
 //     LOG_ERROR("alloc failed, size:%d", size);    // no head, no final line feed
+//
+// A line names the function in which it stands: a helper logs in its own name, and a lambda, which
+// has none, not at all.
 #pragma once
 
 #include <atomic>
@@ -45,30 +48,16 @@ inline bool isLogged(u32 level)
 void writeLog(const LogSource &source, u32 level, const char *function, int line,
               const char *format, ...) __attribute__((format(printf, 5, 6)));
 
-/**
- * Lets a helper log in the name of the function that called it:
- *
- *     bool isCreated(u32 chan, dsp::LogCaller caller = {})
- *     ...
- *         LOG_AS(caller, LOG_LEVEL_ERROR, "chan %d is not created", chan);
- */
-struct LogCaller {
-    const char *function = __builtin_FUNCTION();
-    int line = __builtin_LINE();
-};
-
 } // namespace dsp
 
 #define LOG_SOURCE(tag, file)                                                                      \
     [[maybe_unused]] static constexpr dsp::LogSource logSource = {tag, file}
 
-#define LOG_AS(caller, level, ...)                                                                 \
+#define LOG_AT(level, ...)                                                                         \
     do {                                                                                           \
         if (dsp::isLogged(level))                                                                  \
-            dsp::writeLog(logSource, level, (caller).function, (caller).line, __VA_ARGS__);        \
+            dsp::writeLog(logSource, level, __func__, __LINE__, __VA_ARGS__);                      \
     } while (false)
-
-#define LOG_AT(level, ...) LOG_AS((dsp::LogCaller{__func__, __LINE__}), level, __VA_ARGS__)
 
 #define LOG_ERROR(...) LOG_AT(LOG_LEVEL_ERROR, __VA_ARGS__)
 #define LOG_WARN(...) LOG_AT(LOG_LEVEL_WARN, __VA_ARGS__)

@@ -22,6 +22,7 @@ struct MediaList {
     dsp::LogSource logSource;
     HAL_MEM_NODE *&head;
     const char *reportFile;
+    const char *nodeTag; // of its nodes in the heap
     // Texts of refusals.
     const char *missingName;
     const char *emptyList; // nullptr: the search has its own
@@ -29,26 +30,28 @@ struct MediaList {
     const char *failedUnlink;
 
     i32 append(HAL_MEM_NODE *node) const;
-    i32 add(u32 key, u32 size, const char *name, dsp::LogCaller caller = {}) const;
+    i32 add(u32 key, u32 size, const char *name) const;
 
     // The caller holds the lock.
-    HAL_MEM_NODE *find(HAL_MEM_NODE *first, u32 key, dsp::LogCaller caller = {}) const;
-    i32 unlinkAndFree(HAL_MEM_NODE *node, dsp::LogCaller caller = {}) const;
-    i32 remove(u32 key, dsp::LogCaller caller = {}) const;
+    HAL_MEM_NODE *find(HAL_MEM_NODE *first, u32 key) const;
+    i32 unlinkAndFree(HAL_MEM_NODE *node) const;
+    i32 remove(u32 key) const;
 
-    void reportToConsole(dsp::LogCaller caller = {}) const;
-    void reportToFile(dsp::LogCaller caller = {}) const;
+    void reportToConsole() const;
+    void reportToFile() const;
 
 private:
-    /** Gives a line for each node and one for all to `write`; nobody waits for their output. */
-    template <typename Write>
-    void report(Write write) const;
+    /** A line for each node and one for all; nobody waits for their output. */
+    void report(FILE *file) const;
+    /** A line of a report: into the file, or without one into the log. */
+    void write(FILE *file, u32 level, const char *line) const;
 };
 
 const MediaList blocks = {
     .logSource = {"DSP", "hal_getMemList"},
     .head = g_pstGetMemListHead,
     .reportFile = "/home/config/dspdata/getMemList.txt",
+    .nodeTag = "HAL_memGetListAdd",
     .missingName = "name is NULL!!!",
     .emptyList = nullptr,
     .missingKey = "HAL_memGetListNodeSearch fail,node not exist!",
@@ -58,6 +61,7 @@ const MediaList allocations = {
     .logSource = {"DSP", "hal_memList"},
     .head = g_pstMemListHead,
     .reportFile = "/home/config/dspdata/halMemList.txt",
+    .nodeTag = "HAL_memListAdd",
     .missingName = "HAL_memListAddNode ERROR",
     .emptyList = "memListHead is NULL!!",
     .missingKey = "HAL_memListNodeSearch fail,node not exist!",
@@ -92,15 +96,15 @@ i32 MediaList::append(HAL_MEM_NODE *node) const
     return 0;
 }
 
-i32 MediaList::add(u32 key, u32 size, const char *name, dsp::LogCaller caller) const
+i32 MediaList::add(u32 key, u32 size, const char *name) const
 {
     if (!name) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", missingName);
+        LOG_ERROR("%s", missingName);
         return -1;
     }
-    auto *node = dsp::allocRecord<HAL_MEM_NODE>(caller.function);
+    auto *node = dsp::allocRecord<HAL_MEM_NODE>(nodeTag);
     if (!node) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "alloc failed");
+        LOG_ERROR("alloc failed");
         return -1;
     }
     dsp::copyText(node->name, name);
@@ -109,28 +113,28 @@ i32 MediaList::add(u32 key, u32 size, const char *name, dsp::LogCaller caller) c
     return append(node);
 }
 
-HAL_MEM_NODE *MediaList::find(HAL_MEM_NODE *first, u32 key, dsp::LogCaller caller) const
+HAL_MEM_NODE *MediaList::find(HAL_MEM_NODE *first, u32 key) const
 {
     if (key == 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "virAddrHead = NULL!");
+        LOG_ERROR("virAddrHead = NULL!");
         return nullptr;
     }
     if (!first) {
-        LOG_AS(caller, LOG_LEVEL_WARN, "Mem List is NULL");
+        LOG_WARN("Mem List is NULL");
         return nullptr;
     }
     HAL_MEM_NODE *node = first;
     while (node && node->key != key)
         node = node->next;
     if (!node)
-        LOG_AS(caller, LOG_LEVEL_WARN, "searched no ListNode!");
+        LOG_WARN("searched no ListNode!");
     return node;
 }
 
-i32 MediaList::unlinkAndFree(HAL_MEM_NODE *node, dsp::LogCaller caller) const
+i32 MediaList::unlinkAndFree(HAL_MEM_NODE *node) const
 {
     if (!node) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "find no ListNode!");
+        LOG_ERROR("find no ListNode!");
         return -1;
     }
     (node->prev ? node->prev->next : head) = node->next;
@@ -139,26 +143,25 @@ i32 MediaList::unlinkAndFree(HAL_MEM_NODE *node, dsp::LogCaller caller) const
     return SAL_allocMemFree(node);
 }
 
-i32 MediaList::remove(u32 key, dsp::LogCaller caller) const
+i32 MediaList::remove(u32 key) const
 {
     if (!head && emptyList) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", emptyList);
+        LOG_ERROR("%s", emptyList);
         return -1;
     }
-    HAL_MEM_NODE *node = find(head, key, caller);
+    HAL_MEM_NODE *node = find(head, key);
     if (!node) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", missingKey);
+        LOG_ERROR("%s", missingKey);
         return -1;
     }
-    if (unlinkAndFree(node, caller) != 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s", failedUnlink);
+    if (unlinkAndFree(node) != 0) {
+        LOG_ERROR("%s", failedUnlink);
         return -1;
     }
     return 0;
 }
 
-template <typename Write>
-void MediaList::report(Write write) const
+void MediaList::report(FILE *file) const
 {
     constexpr u32 pause = 5; // milliseconds, so that a slow console keeps up
     const std::vector<ListedNode> nodes = copyOf(head);
@@ -166,31 +169,39 @@ void MediaList::report(Write write) const
     u64 total = 0;
     for (const ListedNode &node : nodes) {
         snprintf(line, sizeof(line), "[%8s] Used Memory : %d !!!", node.name, node.size);
-        write(LOG_LEVEL_INFO, line);
+        write(file, LOG_LEVEL_INFO, line);
         SAL_msleep(pause);
         total += node.size;
     }
     snprintf(line, sizeof(line), "The list cnt is %zu total mem is %d k ", nodes.size(),
              static_cast<u32>(total / 1024));
-    write(LOG_LEVEL_WARN, line);
+    write(file, LOG_LEVEL_WARN, line);
 }
 
-void MediaList::reportToConsole(dsp::LogCaller caller) const
+void MediaList::write(FILE *file, u32 level, const char *line) const
+{
+    if (file)
+        fprintf(file, "%s\n", line);
+    else
+        LOG_AT(level, "%s", line);
+}
+
+void MediaList::reportToConsole() const
 {
     if (dsp::keepsMemoryLists())
-        report([&](u32 level, const char *line) { LOG_AS(caller, level, "%s", line); });
+        report(nullptr);
 }
 
-void MediaList::reportToFile(dsp::LogCaller caller) const
+void MediaList::reportToFile() const
 {
     if (!dsp::keepsMemoryLists())
         return;
     FILE *file = fopen(reportFile, "wb+");
     if (!file) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "open file %s failed !!!", reportFile);
+        LOG_ERROR("open file %s failed !!!", reportFile);
         return;
     }
-    report([&](u32, const char *line) { fprintf(file, "%s\n", line); });
+    report(file);
     fclose(file);
 }
 

@@ -27,12 +27,12 @@ void showPools()
 }
 
 /** Gives back a block that can't be used, since this step has failed. */
-i32 refuseBlock(u32 blk, const char *step, dsp::LogCaller caller = {})
+i32 refuseBlock(u32 blk, const char *step)
 {
     if (HAL_memFreeFd(blk) == 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s fail, blk = 0x%x\r", step, blk);
+        LOG_ERROR("%s fail, blk = 0x%x\r", step, blk);
     else
-        LOG_AS(caller, LOG_LEVEL_ERROR, "!!!");
+        LOG_ERROR("!!!");
     return -1;
 }
 

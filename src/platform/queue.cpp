@@ -44,10 +44,9 @@ bool holds(const SAL_QUE &queue, u32 value)
 
 /**
  * Waits as long as the queue holds `count` values (none, or all that fit): 0, -1 when the caller
- * does not wait or the wait fails, -2 on time-out. Failures are logged in the name of the caller.
+ * does not wait or the wait fails, -2 on time-out.
  */
-i32 waitWhileCountIs(const char *function, SAL_QUE &queue, u32 count, pthread_cond_t &change,
-                     u32 timeout)
+i32 waitWhileCountIs(SAL_QUE &queue, u32 count, pthread_cond_t &change, u32 timeout)
 {
     if (queue.count != count)
         return 0;
@@ -64,10 +63,9 @@ i32 waitWhileCountIs(const char *function, SAL_QUE &queue, u32 count, pthread_co
         return 0;
     if (error == ETIMEDOUT)
         return -2;
-    dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__,
-                  isEndless ? "pthread_cond_wait failed, ret:%d"
-                            : "pthread_cond_timedwait failed, ret:%d",
-                  error);
+    LOG_ERROR(isEndless ? "pthread_cond_wait failed, ret:%d"
+                        : "pthread_cond_timedwait failed, ret:%d",
+              error);
     return -1;
 }
 
@@ -117,7 +115,7 @@ i32 SAL_quePut(SAL_QUE *queue, u32 value, u32 timeout)
     dsp::Cleanup unlock([&] { pthread_mutex_unlock(&queue->lock); });
     LOG_DEBUG("len=%d count=%d curRd=%d curWr=%d", queue->len, queue->count, queue->curRd,
               queue->curWr);
-    if (i32 result = waitWhileCountIs(__func__, *queue, queue->len, queue->notFull, timeout))
+    if (i32 result = waitWhileCountIs(*queue, queue->len, queue->notFull, timeout))
         return result;
     if (holds(*queue, value)) {
         LOG_ERROR("queue elemet already exist! element:%p,count:%d,curRd:%d, curWr:%d!!",
@@ -136,7 +134,7 @@ i32 SAL_queGet(SAL_QUE *queue, u32 *pValue, u32 timeout)
 {
     pthread_mutex_lock(&queue->lock);
     dsp::Cleanup unlock([&] { pthread_mutex_unlock(&queue->lock); });
-    if (i32 result = waitWhileCountIs(__func__, *queue, 0, queue->notEmpty, timeout))
+    if (i32 result = waitWhileCountIs(*queue, 0, queue->notEmpty, timeout))
         return result;
     if (!pValue)
         return -1;

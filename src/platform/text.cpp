@@ -15,7 +15,7 @@ i32 SAL_strtok(char *text, const char *delimiters, char **words)
 i32 dsp::splitWords(char *text, const char *delimiters, char **words, size_t size)
 {
     if (!text || !delimiters || !words) {
-        writeLog(logSource, LOG_LEVEL_ERROR, "SAL_strtok", __LINE__, "Input Null!");
+        LOG_ERROR("Input Null!");
         return -1;
     }
     size_t count = 0;

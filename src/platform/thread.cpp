@@ -36,19 +36,16 @@ u32 clampPriority(u32 priority)
     return std::clamp(priority, minPriority(), maxPriority());
 }
 
-/** The work of both creating functions, whose name stands in the log lines. */
-i32 createThread(const char *function, int inheritance, pthread_t *thread, SAL_THR_ENTRY entry,
-                 u32 priority, u32 stackSize, void *arg)
+/** The work of both creating functions. */
+i32 createThread(int inheritance, pthread_t *thread, SAL_THR_ENTRY entry, u32 priority,
+                 u32 stackSize, void *arg)
 {
-    auto report = [function](const char *text, int error) {
-        dsp::writeLog(logSource, LOG_LEVEL_ERROR, function, __LINE__, text, strerror(error));
-    };
     constexpr char badAttributes[] = "SAL_thrCreate() - Could not initialize thread attributes";
     constexpr char notCreated[] = "SAL_thrCreate() - Could not create thread [%s]";
 
     pthread_attr_t attributes;
     if (int result = pthread_attr_init(&attributes)) {
-        report(badAttributes, result);
+        LOG_ERROR(badAttributes);
         return result;
     }
     dsp::Cleanup destroy([&] { pthread_attr_destroy(&attributes); });
@@ -63,15 +60,15 @@ i32 createThread(const char *function, int inheritance, pthread_t *thread, SAL_T
     result |= pthread_attr_setschedpolicy(&attributes, isRealTime ? SCHED_FIFO : SCHED_OTHER);
     result |= pthread_attr_setschedparam(&attributes, &schedule);
     if (result != 0 && isRealTime) {
-        report(badAttributes, result);
+        LOG_ERROR(badAttributes);
         return result;
     }
     if (result != 0)
-        report(notCreated, result);
+        LOG_ERROR(notCreated, strerror(result));
 
     result = pthread_create(thread, &attributes, entry, arg);
     if (result != 0)
-        report(notCreated, result);
+        LOG_ERROR(notCreated, strerror(result));
     return result;
 }
 
@@ -79,13 +76,13 @@ i32 createThread(const char *function, int inheritance, pthread_t *thread, SAL_T
 
 i32 SAL_thrCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u32 stackSize, void *arg)
 {
-    return createThread(__func__, PTHREAD_EXPLICIT_SCHED, thread, entry, priority, stackSize, arg);
+    return createThread(PTHREAD_EXPLICIT_SCHED, thread, entry, priority, stackSize, arg);
 }
 
 i32 SAL_thrInheritCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u32 stackSize,
                          void *arg)
 {
-    return createThread(__func__, PTHREAD_INHERIT_SCHED, thread, entry, priority, stackSize, arg);
+    return createThread(PTHREAD_INHERIT_SCHED, thread, entry, priority, stackSize, arg);
 }
 
 i32 SAL_setThrName(const char *name)

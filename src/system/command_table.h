@@ -28,7 +28,7 @@ struct CommandSwitch {
 };
 
 /** Refuses the command or runs its row. Answers -1 or the row's result. */
-i32 runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param, LogCaller caller = {});
+i32 runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param);
 
 // A module's handler takes what it needs of channel, stream and parameter record.
 

@@ -74,11 +74,10 @@ DSP_INIT_PARA *SystemPrm_getDspInitPara()
     return g_pDspInitPara;
 }
 
-DSP_INIT_PARA *dsp::requireInitPara(LogCaller caller)
+DSP_INIT_PARA *dsp::requireInitPara()
 {
     if (!g_pDspInitPara)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "g_pDspInitPara = %p ",
-               static_cast<void *>(g_pDspInitPara));
+        LOG_ERROR("g_pDspInitPara = %p ", static_cast<void *>(g_pDspInitPara));
     return g_pDspInitPara;
 }
 

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "dsp/dsp.h"
-#include "platform/log.h"
 
 extern "C" {
 i32 SystemPrm_initDspPara(DSP_INIT_PARA **ppDspInitPara, DSP_DATA_CALLBACK callback);
@@ -29,7 +28,7 @@ namespace dsp {
 /** Pictures a second of every camera: 25 when all are PAL, else 30. */
 u32 cameraFrameRate();
 
-/** The block; without one NULL, and an error line in the caller's name. */
-DSP_INIT_PARA *requireInitPara(LogCaller caller = {});
+/** The block; without one NULL, and an error line. */
+DSP_INIT_PARA *requireInitPara();
 
 } // namespace dsp

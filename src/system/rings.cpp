@@ -33,15 +33,14 @@ bool hasMemory(const SHARE_RING_INFO &ring)
 using RingTable = SHARE_RING_INFO (DSP_INIT_PARA::*)[DSP_MAX_CHN];
 
 /** Appends to the ring of a channel without looking at its reader. */
-i32 append(RingTable table, const char *name, u32 chan, const void *data, u32 size,
-           dsp::LogCaller caller = {})
+i32 append(RingTable table, const char *name, u32 chan, const void *data, u32 size)
 {
-    DSP_INIT_PARA *para = dsp::requireInitPara(caller);
+    DSP_INIT_PARA *para = dsp::requireInitPara();
     if (!para || chan >= DSP_MAX_CHN)
         return -1;
     SHARE_RING_INFO &ring = (para->*table)[chan];
     if (!hasMemory(ring)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "%s[%d] pVirtAddr is NULL !!!", name, chan);
+        LOG_ERROR("%s[%d] pVirtAddr is NULL !!!", name, chan);
         return -1;
     }
     u32 at = ring.wIdx;
@@ -52,17 +51,17 @@ i32 append(RingTable table, const char *name, u32 chan, const void *data, u32 si
 }
 
 /** The ring of a channel for its reader, who wants to be told a size. */
-SHARE_RING_INFO *findRing(RingTable table, u32 chan, const u32 *size, dsp::LogCaller caller = {})
+SHARE_RING_INFO *findRing(RingTable table, u32 chan, const u32 *size)
 {
     if (!size) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "puiSize is NULL ");
+        LOG_ERROR("puiSize is NULL ");
         return nullptr;
     }
     if (chan >= DSP_MAX_CHN) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "uiChn %d is error ! max chn %d ", chan, DSP_MAX_CHN);
+        LOG_ERROR("uiChn %d is error ! max chn %d ", chan, DSP_MAX_CHN);
         return nullptr;
     }
-    DSP_INIT_PARA *para = dsp::requireInitPara(caller);
+    DSP_INIT_PARA *para = dsp::requireInitPara();
     return para ? &(para->*table)[chan] : nullptr;
 }
 

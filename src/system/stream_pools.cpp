@@ -22,9 +22,9 @@ namespace {
 constexpr u32 recHeadroom = 4096; // stays free in a record pool
 
 /** The parameter block, if it has this encoder channel. */
-DSP_INIT_PARA *findBlock(u32 chan, dsp::LogCaller caller = {})
+DSP_INIT_PARA *findBlock(u32 chan)
 {
-    DSP_INIT_PARA *para = dsp::requireInitPara(caller);
+    DSP_INIT_PARA *para = dsp::requireInitPara();
     return para && chan < std::min(para->encChnCnt, DSP_MAX_CHN) ? para : nullptr;
 }
 
@@ -34,12 +34,12 @@ STREAM_CHN streamOf(u32 stream)
                                                                   : MAIN_STREAM_CHN;
 }
 
-/** The pools to write to; without any that is logged in the writer's name. */
-std::optional<dsp::StreamPools> findPools(u32 chan, STREAM_CHN stream, dsp::LogCaller caller = {})
+/** The pools to write to; without any that is logged. */
+std::optional<dsp::StreamPools> findPools(u32 chan, STREAM_CHN stream)
 {
     auto pools = dsp::findStreamPools(chan, stream);
     if (!pools)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "chan %u: the USB camera has no pools yet", chan);
+        LOG_ERROR("chan %u: the USB camera has no pools yet", chan);
     return pools;
 }
 

@@ -35,18 +35,17 @@ i32 DUP_getDrvModChn(u32 idx, u32 modId, u32 *object)
     return 0;
 }
 
-DUP_MOD_PRM *findObject(u32 idx, u32 object, dsp::LogCaller caller = {})
+DUP_MOD_PRM *findObject(u32 idx, u32 object)
 {
     if (object >= DUP_MAX_OBJ) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup get drv mod chan error. modChn %d out of range.",
-               object);
+        LOG_ERROR("Dup get drv mod chan error. modChn %d out of range.", object);
         return nullptr;
     }
     const DUP_MOD_INFO &info = dsp::dupObject(object);
     if (!info.uiInited)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "pstModInfo->uiInited failed!!! uiIdx:%d-%d", idx, object);
+        LOG_ERROR("pstModInfo->uiInited failed!!! uiIdx:%d-%d", idx, object);
     else if (!info.pstModPrm)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "pstModInfo->pstModPrm is NULL!!!");
+        LOG_ERROR("pstModInfo->pstModPrm is NULL!!!");
     return info.pstModPrm;
 }
 
@@ -116,13 +115,13 @@ void DUP_setCaptPullOut(const DUP_MOD_PRM &mod)
         capture->SetBlitPrm(capture, &prm);
 }
 
-/** Whether a call has its handle and its data; a refusal is logged in the caller's name. */
+/** Whether a call has its handle and its data; a refusal is logged. */
 bool areGiven(const void *data, const char *noData, const DUP_CHAN_HANDLE *handle,
-              const char *noHandle, dsp::LogCaller caller = {})
+              const char *noHandle)
 {
     if (data && handle)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "%s", data ? noHandle : noData);
+    LOG_ERROR("%s", data ? noHandle : noData);
     return false;
 }
 

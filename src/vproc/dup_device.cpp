@@ -56,21 +56,21 @@ bool takeIds(DUP_HAL_MOD_PRM &prm, RESOURCE_PRM &device)
 }
 
 /** Takes a device, and opens its control path. */
-i32 takeDevice(DUP_HAL_MOD_PRM &prm, dsp::LogCaller caller = {})
+i32 takeDevice(DUP_HAL_MOD_PRM &prm)
 {
     RESOURCE_PRM device = {};
     if (!takeIds(prm, device)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "resourceGet error , ret = %d", -1);
+        LOG_ERROR("resourceGet error , ret = %d", -1);
         return -1;
     }
     i32 ret = hd_videoproc_open(0, device.dev, &prm.controlPath);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "video proc open failed! %d 0x%x", ret, device.dev);
+        LOG_ERROR("video proc open failed! %d 0x%x", ret, device.dev);
     return ret;
 }
 
 /** Tells the device what comes in. */
-i32 setInput(DUP_HAL_MOD_PRM &prm, u32 width, u32 height, dsp::LogCaller caller = {})
+i32 setInput(DUP_HAL_MOD_PRM &prm, u32 width, u32 height)
 {
     u32 camera = cameraOfDevice(prm.controlPath);
     u32 mode = dsp::viAbility(camera, VI_MODE_TYPE);
@@ -90,29 +90,27 @@ i32 setInput(DUP_HAL_MOD_PRM &prm, u32 width, u32 height, dsp::LogCaller caller 
     if (ret == 0)
         ret = hd_videoproc_set(prm.controlPath, HD_VIDEOPROC_PARAM_CTRL, &ctrl);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_set failed %d 0x%x", ret, prm.controlPath);
+        LOG_ERROR("hd_videoproc_set failed %d 0x%x", ret, prm.controlPath);
     return ret;
 }
 
-void openOutputs(DUP_HAL_MOD_PRM &prm, dsp::LogCaller caller = {})
+void openOutputs(DUP_HAL_MOD_PRM &prm)
 {
     for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
         DUP_HAL_CHN &chn = prm.chn[ch];
-        LOG_AS(caller, LOG_LEVEL_INFO, "vproc in 0x%x out 0x%x", prm.inputId, chn.outId);
+        LOG_INFO("vproc in 0x%x out 0x%x", prm.inputId, chn.outId);
         if (i32 ret = hd_videoproc_open(prm.inputId, chn.outId, &chn.path))
-            LOG_AS(caller, LOG_LEVEL_ERROR,
-                   "vdfr path open failed ret %d i %d vprocGroup 0x%x vprocout 0x%x", ret, ch,
-                   prm.inputId, chn.outId);
-        LOG_AS(caller, LOG_LEVEL_INFO, "vprocpath index:%d = 0x%x(%d)", ch, chn.path, chn.path);
+            LOG_ERROR("vdfr path open failed ret %d i %d vprocGroup 0x%x vprocout 0x%x", ret, ch,
+                      prm.inputId, chn.outId);
+        LOG_INFO("vprocpath index:%d = 0x%x(%d)", ch, chn.path, chn.path);
     }
 }
 
 /** Lets channel 0 show the pictures as they come. */
-void setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr,
-                    dsp::LogCaller caller = {})
+void setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
 {
     u32 path = prm.chn[0].path;
-    if (dsp::mirrorInput(path, 0, caller) != 0)
+    if (dsp::mirrorInput(path, 0) != 0)
         return;
     SOC_PROCESSING_OUTPUT output = {
         .width = width,
@@ -122,10 +120,10 @@ void setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr,
         .depth = prm.isRear,
     };
     if (i32 ret = hd_videoproc_set(path, SOC_PROCESSING_OUTPUT_PARAM, &output)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_set ret %d path 0x%x", ret, path);
+        LOG_ERROR("hd_videoproc_set ret %d path 0x%x", ret, path);
         return;
     }
-    dsp::chooseDdr(path, ddr, caller);
+    dsp::chooseDdr(path, ddr);
 }
 
 } // namespace
@@ -141,19 +139,19 @@ i32 Dup_halInitDefAttr(u32 width, u32 height, DUP_HAL_MOD_PRM *prm, u32 ddr)
     return 0;
 }
 
-i32 dsp::mirrorInput(u32 path, u32 mode, LogCaller caller)
+i32 dsp::mirrorInput(u32 path, u32 mode)
 {
     constexpr u32 directions[] = {0, SOC_MIRROR_X, SOC_MIRROR_Y, SOC_MIRROR_XY};
     SOC_PROCESSING_INPUT input;
     if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_INPUT_PARAM, &input)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_get failed %d", ret);
+        LOG_ERROR("hd_videoproc_get failed %d", ret);
         return ret;
     }
     if (mode < std::size(directions))
         input.direction = directions[mode];
     i32 ret = hd_videoproc_set(path, SOC_PROCESSING_INPUT_PARAM, &input);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_set failed %d", ret);
+        LOG_ERROR("hd_videoproc_set failed %d", ret);
     return ret;
 }
 
@@ -162,16 +160,16 @@ u32 dsp::ddrOfObject(u32 idx)
     return Cpld_getDdrNum() == 2 && idx < objectsPerCamera();
 }
 
-i32 dsp::chooseDdr(u32 path, u32 ddr, LogCaller caller)
+i32 dsp::chooseDdr(u32 path, u32 ddr)
 {
     SOC_PROCESSING_BUFFERS buffers;
     if (i32 ret = hd_videoproc_get(path, SOC_PROCESSING_BUFFERS_PARAM, &buffers)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_get error.ret: %d", ret);
+        LOG_ERROR("hd_videoproc_get error.ret: %d", ret);
         return ret;
     }
     buffers.ddr = ddr;
     i32 ret = hd_videoproc_set(path, SOC_PROCESSING_BUFFERS_PARAM, &buffers);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_set error.ret: %d", ret);
+        LOG_ERROR("hd_videoproc_set error.ret: %d", ret);
     return ret;
 }

@@ -39,12 +39,12 @@ constexpr ModuleName modules[] = {
 };
 
 /** Begins an object, which enters the registry when it is complete. */
-DUP_MOD_PRM *makeObject(u32 idx, const char *name, dsp::LogCaller caller = {})
+DUP_MOD_PRM *makeObject(u32 idx, const char *name)
 {
     g_stDupModInfo[idx] = {1, 1, nullptr};
     auto *mod = dsp::allocRecord<DUP_MOD_PRM>(name);
     if (!mod) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Drv Mod %d Malloc Failed !!!", idx);
+        LOG_ERROR("Dup Drv Mod %d Malloc Failed !!!", idx);
         return nullptr;
     }
     mod->uiObjIdx = idx;
@@ -60,12 +60,11 @@ void freeObject(DUP_MOD_PRM *mod)
     SAL_allocMemFree(mod);
 }
 
-bool isKnown(u32 idx, dsp::LogCaller caller = {})
+bool isKnown(u32 idx)
 {
     if (idx < DUP_MAX_OBJ)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Drv Create Failed, Dup Idx is %d (MAX:%d)!!!", idx,
-           DUP_MAX_OBJ);
+    LOG_ERROR("Dup Drv Create Failed, Dup Idx is %d (MAX:%d)!!!", idx, DUP_MAX_OBJ);
     return false;
 }
 

@@ -27,20 +27,19 @@ u32 takeSlot(std::atomic<u32> &usedMask)
     return slot;
 }
 
-bool isUsable(const DUP_HAL_MODULE *hal, const SAL_FRAME_BUF *frame, dsp::LogCaller caller = {})
+bool isUsable(const DUP_HAL_MODULE *hal, const SAL_FRAME_BUF *frame)
 {
     if (hal && frame)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, hal ? "pst %p" : "pstDupHalModule %p", nullptr);
+    LOG_ERROR(hal ? "pst %p" : "pstDupHalModule %p", nullptr);
     return false;
 }
 
-i32 release(const DUP_HAL_CHN &chn, u32 ch, const SOC_VIDEO_FRAME *record,
-            dsp::LogCaller caller = {})
+i32 release(const DUP_HAL_CHN &chn, u32 ch, const SOC_VIDEO_FRAME *record)
 {
     i32 ret = hd_videoproc_release_out_buf(chn.path, record);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, " Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
+        LOG_ERROR(" Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
     return ret;
 }
 

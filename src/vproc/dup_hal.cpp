@@ -24,16 +24,15 @@ struct VPROC_SHDR_CTRL {
 VPROC_SHDR_CTRL g_stVproShdrCtrl[DUP_ISP_COUNT];
 
 /** Brings up the device of an object. */
-i32 initModule(u32 idx, DUP_HAL_MODULE *hal, u32 width, u32 height, bool isRear,
-               dsp::LogCaller caller = {})
+i32 initModule(u32 idx, DUP_HAL_MODULE *hal, u32 width, u32 height, bool isRear)
 {
     if (hal->prm) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "handle is %p idx = %d", hal, hal->objIdx);
+        LOG_ERROR("handle is %p idx = %d", hal, hal->objIdx);
         return -1;
     }
     auto *prm = dsp::allocRecord<DUP_HAL_MOD_PRM>(isRear ? "Dup" : "DupModPrm");
     if (!prm) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "create pstDupHalModPrm error ");
+        LOG_ERROR("create pstDupHalModPrm error ");
         return -1;
     }
     *hal = {idx, prm};
@@ -49,71 +48,66 @@ i32 initModule(u32 idx, DUP_HAL_MODULE *hal, u32 width, u32 height, bool isRear,
     return 0;
 }
 
-const DUP_HAL_CHN *findChannel(const DUP_HAL_MODULE *hal, u32 ch, dsp::LogCaller caller = {})
+const DUP_HAL_CHN *findChannel(const DUP_HAL_MODULE *hal, u32 ch)
 {
     if (ch >= DUP_MAX_CHN)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "uiOutChn %u is large than %d!!!", ch, DUP_MAX_CHN);
+        LOG_ERROR("uiOutChn %u is large than %d!!!", ch, DUP_MAX_CHN);
     else if (!hal || !hal->prm)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup Hal Module is NULL !!!");
+        LOG_ERROR("Dup Hal Module is NULL !!!");
     else
         return &hal->prm->chn[ch];
     return nullptr;
 }
 
 /** Lets another unit take a channel's pictures, in its own size. */
-i32 bindOutput(DUP_HAL_MODULE *hal, u32 ch, u32 peerInput, dsp::LogCaller caller = {})
+i32 bindOutput(DUP_HAL_MODULE *hal, u32 ch, u32 peerInput)
 {
-    LOG_AS(caller, LOG_LEVEL_WARN, "Attention please!for this bind,vproc as the src!");
+    LOG_WARN("Attention please!for this bind,vproc as the src!");
     const DUP_HAL_CHN &chn = hal->prm->chn[ch];
     DUP_CHN_ATTR attr = {.sourcePath = hal->prm->chn[0].path};
     if (i32 ret = Dup_halVprocSetChnAttr(dsp::channelKind(ch), chn.path, &attr)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Dup_halVpssSetChnAttr error %d,0x%x!!!", ret, chn.path);
+        LOG_ERROR("Dup_halVpssSetChnAttr error %d,0x%x!!!", ret, chn.path);
         return -1;
     }
     if (i32 ret = hd_videoproc_bind(chn.outId, peerInput)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "vproc bind err! ret %d vprocout 0x%x dispin 0x%x", ret,
-               chn.outId, peerInput);
+        LOG_ERROR("vproc bind err! ret %d vprocout 0x%x dispin 0x%x", ret, chn.outId, peerInput);
         return -1;
     }
     if (i32 ret = Dup_halStartChn(hal, ch)) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "vproc start err! ret %d vprocpath 0x%x ", ret, chn.path);
+        LOG_ERROR("vproc start err! ret %d vprocpath 0x%x ", ret, chn.path);
         if (i32 unbound = hd_videoproc_unbind(chn.outId))
-            LOG_AS(caller, LOG_LEVEL_ERROR, "vproc clear bind status! ret %d vprocout 0x%x",
-                   unbound, chn.outId);
+            LOG_ERROR("vproc clear bind status! ret %d vprocout 0x%x", unbound, chn.outId);
         return -1;
     }
     return 0;
 }
 
 /** Lets a device take the pictures of a camera or a decoder. */
-i32 bindInput(u32 input, const DUP_BIND_PRM &source, dsp::LogCaller caller = {})
+i32 bindInput(u32 input, const DUP_BIND_PRM &source)
 {
-    LOG_AS(caller, LOG_LEVEL_WARN, "Attention please! for this bind,vproc as the dest!");
+    LOG_WARN("Attention please! for this bind,vproc as the dest!");
     if (input == 0 || source.chnIdx == 0) {
-        LOG_AS(caller, LOG_LEVEL_ERROR,
-               "err,at least one parm is NULL! pstBindPrm->chnIdx:0x%x chnIdx:0x%x ", source.chnIdx,
-               input);
+        LOG_ERROR("err,at least one parm is NULL! pstBindPrm->chnIdx:0x%x chnIdx:0x%x ",
+                  source.chnIdx, input);
         return -1;
     }
     if (source.modId == SYSTEM_MOD_ID_CAPT) {
-        LOG_AS(caller, LOG_LEVEL_WARN, "vcap:0x%x will bind to vproc:0x%x!", source.chnIdx, input);
+        LOG_WARN("vcap:0x%x will bind to vproc:0x%x!", source.chnIdx, input);
         if (i32 ret = hd_videocap_bind(source.chnIdx, input)) {
-            LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videocap_bind failed ret %x vcap %x vprocGroup %x",
-                   ret, source.chnIdx, input);
+            LOG_ERROR("hd_videocap_bind failed ret %x vcap %x vprocGroup %x", ret, source.chnIdx,
+                      input);
             return -1;
         }
     } else if (source.modId == SYSTEM_MOD_ID_VDEC) {
-        LOG_AS(caller, LOG_LEVEL_WARN, "vdec:0x%x will bind to vproc:0x%x!", source.chnIdx, input);
+        LOG_WARN("vdec:0x%x will bind to vproc:0x%x!", source.chnIdx, input);
         if (i32 ret = hd_videodec_bind(source.chnIdx, input)) {
-            LOG_AS(caller, LOG_LEVEL_ERROR,
-                   "hd_videodec_bind failed ret %x vcap %x vprocGroup 0x%x", ret, source.chnIdx,
-                   input);
+            LOG_ERROR("hd_videodec_bind failed ret %x vcap %x vprocGroup 0x%x", ret, source.chnIdx,
+                      input);
             return -1;
         }
     } else {
-        LOG_AS(caller, LOG_LEVEL_ERROR,
-               "this bind src NOT SUPPORT!!!src out_id: 0x%x vproc in_id: 0x%x", source.chnIdx,
-               input);
+        LOG_ERROR("this bind src NOT SUPPORT!!!src out_id: 0x%x vproc in_id: 0x%x", source.chnIdx,
+                  input);
     }
     return 0;
 }

@@ -33,43 +33,42 @@ constexpr SOC_PROCESSING_CROP toUnit(const DUP_CROP_ATTR &crop, u32 multiple)
             .height = crop.height};
 }
 
-bool isUsable(const DUP_HAL_MODULE *hal, const void *data, const char *noData,
-              dsp::LogCaller caller = {})
+bool isUsable(const DUP_HAL_MODULE *hal, const void *data, const char *noData)
 {
     if (hal && data)
         return true;
-    LOG_AS(caller, LOG_LEVEL_ERROR, "%s", hal ? noData : "Dup Hal Module is NULL !!!");
+    LOG_ERROR("%s", hal ? noData : "Dup Hal Module is NULL !!!");
     return false;
 }
 
-i32 writeOutput(u32 kind, u32 path, const SOC_PROCESSING_OUTPUT &output, dsp::LogCaller caller = {})
+i32 writeOutput(u32 kind, u32 path, const SOC_PROCESSING_OUTPUT &output)
 {
     i32 ret = hd_videoproc_set(path, outputParameter(kind), &output);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_set ret %d path 0x%x", ret, path);
+        LOG_ERROR("hd_videoproc_set ret %d path 0x%x", ret, path);
     return ret;
 }
 
 /** Changes some of what a channel gives out; the unit's result. */
 template <typename Change>
-i32 changeOutput(const DUP_HAL_MODULE &hal, u32 ch, Change change, dsp::LogCaller caller = {})
+i32 changeOutput(const DUP_HAL_MODULE &hal, u32 ch, Change change)
 {
     DUP_CHN_KIND kind = dsp::channelKind(ch);
     u32 path = hal.prm->chn[ch].path;
     SOC_PROCESSING_OUTPUT output;
-    if (i32 ret = dsp::readOutput(kind, path, output, caller))
+    if (i32 ret = dsp::readOutput(kind, path, output))
         return ret;
     change(output);
-    return writeOutput(kind, path, output, caller);
+    return writeOutput(kind, path, output);
 }
 
-i32 resize(const DUP_HAL_MODULE &hal, u32 ch, u32 width, u32 height, dsp::LogCaller caller = {})
+i32 resize(const DUP_HAL_MODULE &hal, u32 ch, u32 width, u32 height)
 {
     auto change = [&](SOC_PROCESSING_OUTPUT &output) {
         output.width = width;
         output.height = height;
     };
-    return changeOutput(hal, ch, change, caller);
+    return changeOutput(hal, ch, change);
 }
 
 i32 writeCrop(const DUP_HAL_MODULE &hal, u32 ch, const SOC_PROCESSING_CROP &crop)
@@ -81,23 +80,23 @@ i32 writeCrop(const DUP_HAL_MODULE &hal, u32 ch, const SOC_PROCESSING_CROP &crop
 }
 
 /** Starts channel 0, whose pictures the extended ones show, and the channel itself. */
-i32 startWithSource(DUP_HAL_MODULE *hal, u32 ch, dsp::LogCaller caller = {})
+i32 startWithSource(DUP_HAL_MODULE *hal, u32 ch)
 {
     if (i32 ret = Dup_halStartChn(hal, 0))
-        LOG_AS(caller, LOG_LEVEL_ERROR, "start extchn  error %d", ret);
+        LOG_ERROR("start extchn  error %d", ret);
     i32 ret = ch == 0 ? 0 : Dup_halStartChn(hal, ch);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "start vproc chn error %d", ret);
+        LOG_ERROR("start vproc chn error %d", ret);
     return ret;
 }
 
 } // namespace
 
-i32 dsp::readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output, LogCaller caller)
+i32 dsp::readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output)
 {
     i32 ret = hd_videoproc_get(path, outputParameter(kind), &output);
     if (ret != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "hd_videoproc_get ret %d path 0x%x", ret, path);
+        LOG_ERROR("hd_videoproc_get ret %d path 0x%x", ret, path);
     return ret;
 }
 

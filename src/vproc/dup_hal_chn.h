@@ -3,7 +3,6 @@
 #pragma once
 
 #include "board/soc/processing.h"
-#include "platform/log.h"
 #include "vproc/dup_hal.h"
 
 /** How the unit shows a channel's pictures. */
@@ -54,6 +53,6 @@ constexpr DUP_CHN_KIND channelKind(u32 ch)
 }
 
 /** What a path gives out at present; the unit's result. */
-i32 readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output, LogCaller caller = {});
+i32 readOutput(u32 kind, u32 path, SOC_PROCESSING_OUTPUT &output);
 
 } // namespace dsp

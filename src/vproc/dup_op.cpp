@@ -15,16 +15,15 @@ LOG_SOURCE("DSP", "dup_drv");
 
 namespace {
 
-/** Whether a channel lends or copies pictures in this way; a refusal is logged for the caller. */
-bool isUsable(const DUP_CHAN_HANDLE *handle, const SAL_FRAME_BUF *frame, u32 flag,
-              dsp::LogCaller caller = {})
+/** Whether a channel lends or copies pictures in this way; a refusal is logged. */
+bool isUsable(const DUP_CHAN_HANDLE *handle, const SAL_FRAME_BUF *frame, u32 flag)
 {
     if (!handle)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "pChanHandle is NULL ptr !!!");
+        LOG_ERROR("pChanHandle is NULL ptr !!!");
     else if (!frame)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "pBuffer is NULL ptr !!!");
+        LOG_ERROR("pBuffer is NULL ptr !!!");
     else if (!(handle->createFlags & flag))
-        LOG_AS(caller, LOG_LEVEL_ERROR, "pChanHandle->createFlags = %d!!!", handle->createFlags);
+        LOG_ERROR("pChanHandle->createFlags = %d!!!", handle->createFlags);
     else
         return true;
     return false;

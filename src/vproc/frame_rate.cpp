@@ -2,6 +2,7 @@
 #include "vproc/frame_rate.h"
 
 #include "platform/clock.h"
+#include "platform/log.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "frameout_drv");
 
@@ -23,11 +24,11 @@ dsp::FrameRate::FrameRate() : since_(readClock())
 {
 }
 
-std::optional<u32> dsp::FrameRate::due(u32 seconds, LogCaller caller)
+std::optional<u32> dsp::FrameRate::due(u32 seconds)
 {
     u64 now = readClock();
     if (now < since_) { // somebody has set it
-        LOG_AS(caller, LOG_LEVEL_DEBUG, "Venc Drv Ctrl Time Is Error,<%llu %llu> !!!", now, since_);
+        LOG_DEBUG("Venc Drv Ctrl Time Is Error,<%llu %llu> !!!", now, since_);
         since_ = now;
     }
     u64 elapsed = now - since_;

@@ -12,7 +12,7 @@
 
 #include <optional>
 
-#include "platform/log.h"
+#include "dsp/types.h"
 
 namespace dsp {
 
@@ -23,7 +23,7 @@ public:
     void count() { frames_++; }
 
     /** The rate since the last answer, once that is so many seconds ago; 0 means ten minutes. */
-    std::optional<u32> due(u32 seconds, LogCaller caller = {});
+    std::optional<u32> due(u32 seconds);
 
 private:
     u64 since_; // microseconds

@@ -73,16 +73,14 @@ u32 FrameOut_drvCheckCropScaleInfo(const CAPT_CROP_SCALE &a, const CAPT_CROP_SCA
 }
 
 /** Cuts the host's window out of the visible camera's pictures. */
-void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool isPortrait,
-          dsp::LogCaller caller = {})
+void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool isPortrait)
 {
     u32 width = dsp::alignUp(window.uiW, 4);
     u32 height = dsp::alignUp(window.uiH, 4);
     if (width < smallestCrop || height < smallestCrop) {
-        LOG_AS(caller, LOG_LEVEL_ERROR,
-               "W or H after align_4 is smaller than 256, stVideoCropInfo.uiW = %d , "
-               "stVideoCropInfo.uiH = %d !!!",
-               window.uiW, window.uiH);
+        LOG_ERROR("W or H after align_4 is smaller than 256, stVideoCropInfo.uiW = %d , "
+                  "stVideoCropInfo.uiH = %d !!!",
+                  window.uiW, window.uiH);
         return;
     }
     DUP_CROP_ATTR attr = {window.mode, window.uiX, window.uiY, width, height, 1};
@@ -93,8 +91,7 @@ void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool i
     bool isOwn = cropsOwnChannel.contains(SystemPrm_getDevBoardType());
     DUP_CMD_PRM set = {isOwn ? DUP_CMD_SET_OUTEXCHN_CROP : DUP_CMD_SET_PHYINCHN_CROP, &attr};
     if (DUP_askChanSetParam(chan.dupHandle, &set) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR,
-               "DUP_askChanSetParam, cmd  DUP_CMD_SET_OUTCHN_CROP ERROR !!!");
+        LOG_ERROR("DUP_askChanSetParam, cmd  DUP_CMD_SET_OUTCHN_CROP ERROR !!!");
 }
 
 u32 countHeld(const FRAME_OUT_CHAN_INFO &chan)
@@ -103,43 +100,42 @@ u32 countHeld(const FRAME_OUT_CHAN_INFO &chan)
 }
 
 /** Gives the oldest picture back once there are enough newer ones. */
-bool retireOldest(FRAME_OUT_CHAN_INFO &chan, dsp::LogCaller caller = {})
+bool retireOldest(FRAME_OUT_CHAN_INFO &chan)
 {
     if (countHeld(chan) < heldPictures)
         return true;
     FRAME_OUT_SLOT &slot = chan.slots[chan.uiRIdx];
     slot.info.valid = 0; // a consumer that is late can tell
     if (DUP_askChanPutFrame(chan.dupHandle, &slot.frame) != 0) {
-        LOG_AS(caller, LOG_LEVEL_DEBUG, "DUP_askChanPutFrame error !!!");
+        LOG_DEBUG("DUP_askChanPutFrame error !!!");
         return false;
     }
     chan.uiRIdx = (chan.uiRIdx + 1) % FRAME_OUT_SLOTS;
     return true;
 }
 
-void saveFrame(FRAME_OUT_CHAN_INFO &chan, const SAL_FRAME_BUF &frame, dsp::LogCaller caller)
+void saveFrame(FRAME_OUT_CHAN_INFO &chan, const SAL_FRAME_BUF &frame)
 {
     char path[128];
     snprintf(path, sizeof(path), "%sFrameOut_%s_yuv_%dx%d_%d.nv12", dsp::dataFolder,
              chan.chan == 0 ? "VisIn" : "IRIn", frame.width, frame.height, chan.savedCount);
     if (HAL_saveOneFrame(&frame, path) != 0)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "HAL_saveOneFrame error ");
+        LOG_ERROR("HAL_saveOneFrame error ");
     chan.save = 0;
     chan.savedCount++;
 }
 
-bool takeNext(FRAME_OUT_CHAN_INFO &chan, dsp::LogCaller caller = {})
+bool takeNext(FRAME_OUT_CHAN_INFO &chan)
 {
     FRAME_OUT_SLOT &slot = chan.slots[chan.uiWIdx];
     if (DUP_askChanGetFrame(chan.dupHandle, &slot.frame) != 0) {
-        LOG_AS(caller, LOG_LEVEL_WARN,
-               "Get frame error, FrameOut %d ,uiWIdx %d uiRIdx %d uiDist %d(%d) !!!", chan.chan,
-               chan.uiWIdx.load(), chan.uiRIdx, countHeld(chan), heldPictures);
+        LOG_WARN("Get frame error, FrameOut %d ,uiWIdx %d uiRIdx %d uiDist %d(%d) !!!", chan.chan,
+                 chan.uiWIdx.load(), chan.uiRIdx, countHeld(chan), heldPictures);
         return false;
     }
     slot.info.valid = 1;
     if (chan.save)
-        saveFrame(chan, slot.frame, caller);
+        saveFrame(chan, slot.frame);
     chan.uiWIdx = (chan.uiWIdx + 1) % FRAME_OUT_SLOTS; // readers see it from now on
     return true;
 }
@@ -189,14 +185,14 @@ i32 FrameOut_drvCreate(FRAME_OUT_CHAN_INFO &chan)
     return 0;
 }
 
-/** Whether a consumer asks for a channel that exists; a refusal is logged in its name. */
-bool isUsable(u32 chn, const LATEST_FRAME_REF *ref, dsp::LogCaller caller = {})
+/** Whether a consumer asks for a channel that exists; a refusal is logged. */
+bool isUsable(u32 chn, const LATEST_FRAME_REF *ref)
 {
     u32 count = gstFrameOutDrvInfo.chanCount;
     if (!ref)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Input Data Info Is NULL !!!");
+        LOG_ERROR("Input Data Info Is NULL !!!");
     else if (chn >= count)
-        LOG_AS(caller, LOG_LEVEL_ERROR, "Input Data Chn %d is Large Than %d !!!", chn, count);
+        LOG_ERROR("Input Data Chn %d is Large Than %d !!!", chn, count);
     return ref && chn < count;
 }
 

@@ -21,14 +21,11 @@ constexpr u32 longestFpsTime = 3600; // seconds
 /** The numbers after the keyword. */
 using Numbers = std::array<u32, 2>;
 
-/** The commands log in the name of the shell's way in. */
-constexpr dsp::LogCaller shell = {"FrameOut_drvProcProcess"};
-
 void saveData(const Numbers &numbers)
 {
     for (FRAME_OUT_CHAN_INFO &chan : gstFrameOutDrvInfo.stDrvChanInfo)
         chan.save = numbers[0];
-    LOG_AS(shell, LOG_LEVEL_INFO, "FrameOut save data Enable %d !", numbers[0]);
+    LOG_INFO("FrameOut save data Enable %d !", numbers[0]);
 }
 
 void setFpsTime(const Numbers &numbers)
@@ -36,20 +33,18 @@ void setFpsTime(const Numbers &numbers)
     if (numbers[0] >= 1 && numbers[0] <= longestFpsTime)
         FrameOut_drvSetFpsTime(numbers[0]);
     else
-        LOG_AS(shell, LOG_LEVEL_ERROR, "Timeout value = %d err! Please input vlaue 1~3600",
-               numbers[0]);
+        LOG_ERROR("Timeout value = %d err! Please input vlaue 1~3600", numbers[0]);
 }
 
 void setDebug(const Numbers &numbers)
 {
     auto [chn, enable] = numbers;
     if (chn >= FRAME_OUT_MAX_CHN) {
-        LOG_AS(shell, LOG_LEVEL_ERROR, "Input Data Chn %d is Large Than %d !!!", chn,
-               FRAME_OUT_MAX_CHN);
+        LOG_ERROR("Input Data Chn %d is Large Than %d !!!", chn, FRAME_OUT_MAX_CHN);
         return;
     }
     gstFrameOutDrvInfo.stDrvChanInfo[chn].uiDebug = enable;
-    LOG_AS(shell, LOG_LEVEL_INFO, "FrameOut chn %d uiDebug Enable %d !", chn, enable);
+    LOG_INFO("FrameOut chn %d uiDebug Enable %d !", chn, enable);
 }
 
 struct Command {

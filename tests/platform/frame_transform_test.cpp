@@ -151,7 +151,7 @@ TEST_F(FrameTransform, UnknownFormatsBecomeNv12OnlyWithAWarning)
     testing::internal::CaptureStdout();
     EXPECT_EQ(HAL_bufQuickCopy(&source.buf, &copy.buf), 0);
     std::string console = testing::internal::GetCapturedStdout();
-    EXPECT_NE(console.find("[DSP] WARN|hal_bufTransform|HAL_bufQuickCopy|"), std::string::npos);
+    EXPECT_NE(console.find("[DSP] WARN|hal_bufTransform|"), std::string::npos);
     EXPECT_NE(console.find("dataFormat error 10,use default NV12!!!"), std::string::npos);
     EXPECT_EQ(copy.at(100, 50), red);
 

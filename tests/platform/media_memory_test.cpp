@@ -192,6 +192,6 @@ TEST(MediaList, TheMarkerFileSwitchesTheReportsOnForOneRun)
     testing::internal::CaptureStdout();
     HAL_memListCheck();
     std::string console = testing::internal::GetCapturedStdout();
-    EXPECT_NE(console.find("[DSP] WARN|hal_memList|HAL_memListCheck|"), std::string::npos);
+    EXPECT_NE(console.find("[DSP] WARN|hal_memList|"), std::string::npos);
     EXPECT_NE(console.find("The list cnt is 2 total mem is 2 k "), std::string::npos);
 }
