@@ -29,6 +29,7 @@ struct VENC_HAL_CHN {
     u32 width;
     u32 height;
     u32 fps;
+    const dsp::VideoCodec *codec;
     u8 *streamAddr; // the encoder's buffer of coded frames
     u32 streamPhyAddr;
     u32 streamSize;
@@ -53,7 +54,16 @@ VENC_HAL_CHN *findChannel(u32 chn)
 
 // --- Configuration -----------------------------------------------------------------------------
 
-i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source)
+/** The codec that a stream is to have; an unknown one is logged. */
+const dsp::VideoCodec *codecOf(const VENC_CHN_PRM &prm)
+{
+    const dsp::VideoCodec *codec = dsp::findVideoCodec(prm.videoType);
+    if (!codec)
+        LOG_ERROR("error videotype = %d", prm.videoType);
+    return codec;
+}
+
+i32 openPath(VENC_HAL_CHN &hal, const dsp::VideoCodec &codec, const VIDEO_MATRIX_INFO &source)
 {
     if (hal.isOpened)
         return 0;
@@ -63,13 +73,13 @@ i32 openPath(VENC_HAL_CHN &hal, u32 videoType, const VIDEO_MATRIX_INFO &source)
     }
     hal.isOpened = 1;
 
-    SOC_ENCODER_CONFIG config = dsp::encoderConfig(videoType, source);
+    SOC_ENCODER_CONFIG config = dsp::encoderConfig(codec, source);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_CONFIG_PARAM, &config)) {
         LOG_ERROR("set_enc_path_config0 = %d vencPath %x", result, hal.path);
         return configFailed;
     }
-    LOG_INFO("%s encode inprot 0x%x outport 0x%x encpath 0x%x",
-             dsp::isFilm(videoType) ? "h26x" : "mjpeg", hal.inPort, hal.outPort, hal.path);
+    LOG_INFO("%s encode inprot 0x%x outport 0x%x encpath 0x%x", codec.isFilm() ? "h26x" : "mjpeg",
+             hal.inPort, hal.outPort, hal.path);
     return 0;
 }
 
@@ -110,10 +120,10 @@ constexpr ConfigureTexts changeTexts = {
 };
 
 /** All that follows from a stream's parameters; a running path has it with its next key frame. */
-i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation,
-              const ConfigureTexts &texts)
+i32 configure(VENC_HAL_CHN &hal, const dsp::VideoCodec &codec, const VENC_CHN_PRM &prm,
+              u32 dataMode, u32 rotation, const ConfigureTexts &texts)
 {
-    SOC_ENCODER_INPUT input = dsp::encoderInput(prm, dataMode, rotation);
+    SOC_ENCODER_INPUT input = dsp::encoderInput(codec, prm, dataMode, rotation);
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_INPUT_PARAM, &input)) {
         LOG_ERROR("set_enc_param_in0 = %d", result);
         return result;
@@ -121,14 +131,14 @@ i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rota
     hal.width = prm.width;
     hal.height = prm.height;
     hal.fps = prm.fps;
+    hal.codec = &codec;
 
-    bool isFilm = dsp::isFilm(prm.videoType);
-    SOC_ENCODER_CODEC codec = dsp::encoderCodec(prm);
-    if (i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &codec)) {
-        LOG_ERROR(isFilm ? texts.filmFailure : texts.pictureFailure, result);
+    SOC_ENCODER_CODEC output = dsp::encoderCodec(codec, prm);
+    if (i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &output)) {
+        LOG_ERROR(codec.isFilm() ? texts.filmFailure : texts.pictureFailure, result);
         return result;
     }
-    if (!isFilm) {
+    if (!codec.isFilm()) {
         LOG_INFO(texts.quality, prm.quality);
         return 0;
     }
@@ -145,13 +155,15 @@ i32 configure(VENC_HAL_CHN &hal, const VENC_CHN_PRM &prm, u32 dataMode, u32 rota
 void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
 {
     const SOC_ENCODED &frame = hal.pulled;
+    const dsp::VideoCodec &codec = *hal.codec;
     auto unit = [&](u32 i) {
         u32 offset = frame.units[i].phyAddr - hal.streamPhyAddr;
         return VENC_UNIT{hal.streamAddr + offset, frame.units[i].size};
     };
     info.sps = info.pps = info.vps = info.data = info.jpeg = {};
-    if (frame.codec == SOC_CODEC_JPEG) {
-        info.frameType = VENC_FRAME_JPEG;
+    bool isKey = frame.unitCount >= codec.keyFrameUnits;
+    info.frameType = isKey ? codec.keyFrame : codec.otherFrame;
+    if (!codec.isFilm()) {
         info.uiNaluNum = frame.unitCount;
         if (frame.unitCount == 1)
             info.jpeg = unit(0);
@@ -161,16 +173,9 @@ void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
                           frame.units[i].size);
         return;
     }
-    bool isH264 = frame.codec == SOC_CODEC_H264;
-    VENC_UNIT *const h264Places[] = {&info.sps, &info.pps, &info.data};
-    VENC_UNIT *const h265Places[] = {&info.vps, &info.sps, &info.pps, &info.data};
-    std::span<VENC_UNIT *const> places = h265Places;
-    if (isH264)
-        places = h264Places;
-    bool isKey = frame.unitCount >= places.size();
-    info.frameType = isH264 ? (isKey ? VENC_FRAME_H264_I : VENC_FRAME_H264_P)
-                            : (isKey ? VENC_FRAME_H265_I : VENC_FRAME_H265_P);
-    info.uiNaluNum = std::min<u32>(frame.unitCount, places.size());
+    VENC_UNIT *const allPlaces[] = {&info.vps, &info.sps, &info.pps, &info.data};
+    auto places = std::span(allPlaces).last(codec.keyFrameUnits); // not every codec has a VPS
+    info.uiNaluNum = std::min(frame.unitCount, codec.keyFrameUnits);
     if (frame.unitCount == 1)
         info.data = unit(0);
     else
@@ -217,16 +222,16 @@ i32 Venc_halCreateChn(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm, u32 useRot
         hal->outPort = ports.val2;
         hal->hasPorts = 1;
     }
-    if (!dsp::isFilm(prm->videoType) && prm->videoType != VIDEO_ENC_TYPE_MJPEG) {
-        LOG_ERROR("error videotype = %d", prm->videoType);
+    const dsp::VideoCodec *codec = codecOf(*prm);
+    if (!codec)
         return -1;
-    }
-    if (i32 result = openPath(*hal, prm->videoType, source))
+    if (i32 result = openPath(*hal, *codec, source))
         return result;
-    if (dsp::isFilm(prm->videoType))
+    if (codec->isFilm())
         if (i32 result = setFilmFlags(hal->path))
             return result;
-    return configure(*hal, *prm, dataMode, useRotation ? source.rotation : 0, creationTexts);
+    return configure(*hal, *codec, *prm, dataMode, useRotation ? source.rotation : 0,
+                     creationTexts);
 }
 
 i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
@@ -238,6 +243,9 @@ i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
         LOG_ERROR("Prm is NULL, Chn %d Create Failed !!!", chn);
         return -1;
     }
+    const dsp::VideoCodec *codec = codecOf(*prm);
+    if (!codec)
+        return -1;
     VIDEO_MATRIX_INFO source;
     if (!dsp::readSource(source))
         return -1;
@@ -248,7 +256,7 @@ i32 Venc_halSetEncPrm(u32 chn, u32 dataMode, const VENC_CHN_PRM *prm)
     }
     LOG_INFO("encwxench get dim %dx%d dir %x", last.width, last.height, last.direction);
     LOG_INFO("encwxench set %dx%d fps %d !!!", prm->width, prm->height, prm->fps);
-    return configure(*hal, *prm, dataMode, source.rotation, changeTexts);
+    return configure(*hal, *codec, *prm, dataMode, source.rotation, changeTexts);
 }
 
 i32 Venc_halStartChn(u32 chn)

@@ -5,15 +5,8 @@
 
 #include "dsp/dsp.h"
 #include "encode/venc_prm.h"
+#include "pack/video_codec.h"
 #include "platform/frame.h"
-
-enum VENC_FRAME_TYPE : u32 {
-    VENC_FRAME_JPEG,
-    VENC_FRAME_H264_I,
-    VENC_FRAME_H264_P,
-    VENC_FRAME_H265_I,
-    VENC_FRAME_H265_P,
-};
 
 /** A unit of an encoded frame, in the encoder's own buffer. */
 struct VENC_UNIT {

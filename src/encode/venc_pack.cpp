@@ -9,6 +9,7 @@
 #include "encode/venc_mp4.h"
 #include "pack/cipher_drv.h"
 #include "pack/mux.h"
+#include "pack/video_codec.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/heap.h"
@@ -102,9 +103,13 @@ i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &
 i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     const VENC_FRAME_INFO &frame = chn.frame;
-    bool isH265 = chn.prm.videoType == VIDEO_ENC_TYPE_H265;
-    switch (chn.prm.videoType) {
-    case VIDEO_ENC_TYPE_MJPEG:
+    const dsp::VideoCodec *codec = dsp::findVideoCodec(chn.prm.videoType);
+    if (!codec) {
+        LOG_ERROR("unknow type ");
+        return -1;
+    }
+    in.uiNaluNum = 1;
+    if (!codec->isFilm()) {
         if (frame.uiNaluNum != 1) {
             LOG_ERROR("NaluNum %d err", frame.uiNaluNum);
             LOG_ERROR("Venc_drvSetH264MuxInfo err");
@@ -113,30 +118,23 @@ i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
         in.pNaluAddr[0] = frame.jpeg.addr;
         in.uiNaluLen[0] = frame.jpeg.len;
         in.bKeyFrame = 1;
-        in.uiNaluNum = 1;
         return 0;
-    case VIDEO_ENC_TYPE_H264:
-    case VIDEO_ENC_TYPE_H265:
-        in.pNaluAddr[0] = frame.data.addr;
-        in.uiNaluLen[0] = frame.data.len;
-        in.uiFrameType = MUX_FRAME_OTHER;
-        in.uiNaluNum = 1;
-        if (u32 keyUnits = isH265 ? 4 : 3; frame.uiNaluNum >= keyUnits) {
-            in.pVpsAddr = frame.vps.addr;
-            in.uiVpsLen = frame.vps.len;
-            in.pSpsAddr = frame.sps.addr;
-            in.uiSpsLen = frame.sps.len;
-            in.pPpsAddr = frame.pps.addr;
-            in.uiPpsLen = frame.pps.len;
-            in.uiFrameType = MUX_FRAME_KEY;
-            in.bKeyFrame = 1;
-            in.uiNaluNum = keyUnits;
-        }
-        return 0;
-    default:
-        LOG_ERROR("unknow type ");
-        return -1;
     }
+    in.pNaluAddr[0] = frame.data.addr;
+    in.uiNaluLen[0] = frame.data.len;
+    in.uiFrameType = MUX_FRAME_OTHER;
+    if (frame.uiNaluNum >= codec->keyFrameUnits) {
+        in.pVpsAddr = frame.vps.addr;
+        in.uiVpsLen = frame.vps.len;
+        in.pSpsAddr = frame.sps.addr;
+        in.uiSpsLen = frame.sps.len;
+        in.pPpsAddr = frame.pps.addr;
+        in.uiPpsLen = frame.pps.len;
+        in.uiFrameType = MUX_FRAME_KEY;
+        in.bKeyFrame = 1;
+        in.uiNaluNum = codec->keyFrameUnits;
+    }
+    return 0;
 }
 
 /** The frame's time. Each second of frames takes exactly a thousand milliseconds. */

@@ -17,62 +17,51 @@ namespace {
 constexpr u32 bufferMs = 3000;
 constexpr u32 usbCameraHeight = 1200;
 
-u32 socCodec(u32 videoType)
-{
-    return videoType == VIDEO_ENC_TYPE_H264   ? SOC_CODEC_H264
-           : videoType == VIDEO_ENC_TYPE_H265 ? SOC_CODEC_H265
-                                              : SOC_CODEC_JPEG;
-}
-
 /**
  * On some boards a camera lies on its side, and bound pictures come as they were captured, unless
  * the processing unit turns them for everybody.
  */
-bool isTurnedByEncoder(u32 videoType, u32 dataMode, u32 rotation)
+bool isTurnedByEncoder(const VideoCodec &codec, u32 dataMode, u32 rotation)
 {
     constexpr BoardSet always = {100, 119, 120, 130};
     constexpr BoardSet ifRotated = {125};
     u32 board = SystemPrm_getDevBoardType();
-    return dataMode == VENC_MODE_BIND && isFilm(videoType) && BoardTypeParse_IsBindVprc() != 1 &&
+    return dataMode == VENC_MODE_BIND && codec.isFilm() && BoardTypeParse_IsBindVprc() != 1 &&
            (always.contains(board) || (ifRotated.contains(board) && rotation == 1));
 }
 
 } // namespace
 
-bool isFilm(u32 videoType)
-{
-    return videoType == VIDEO_ENC_TYPE_H264 || videoType == VIDEO_ENC_TYPE_H265;
-}
-
-SOC_ENCODER_CONFIG encoderConfig(u32 videoType, const VIDEO_MATRIX_INFO &source)
+SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INFO &source)
 {
     constexpr BoardSet smallFilms = {123, 124};
     constexpr BoardSet smallPictures = {124};
     u32 board = SystemPrm_getDevBoardType();
     SOC_ENCODER_CONFIG config = {};
-    config.codec = socCodec(videoType);
+    config.codec = codec.socCodec;
     config.maxWidth = source.captWidth;
     config.maxHeight = source.captHeight;
     config.maxBitRate = smallPictures.contains(board) ? 0x200000 : 0x800000;
-    if (isFilm(videoType)) {
+    if (codec.isFilm()) {
         config.maxHeight =
             SystemPrm_isDevSupportUsbCam() == 0 ? usbCameraHeight : source.captHeight;
         config.maxBitRate = smallFilms.contains(board) ? 0x400000 : 0x800000;
     }
     config.bufferMs = bufferMs;
-    config.isH265 = videoType == VIDEO_ENC_TYPE_H265;
+    config.isH265 = codec.socCodec == SOC_CODEC_H265;
     config.word28 = 1;
     return config;
 }
 
-SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotation)
+SOC_ENCODER_INPUT encoderInput(const VideoCodec &codec, const VENC_CHN_PRM &prm, u32 dataMode,
+                               u32 rotation)
 {
     SOC_ENCODER_INPUT input = {};
     input.width = prm.width;
     input.height = prm.height;
     input.pixelFormat = SOC_FORMAT_NV12;
     input.ratio = prm.fps << 16 | cameraFrameRate();
-    if (isTurnedByEncoder(prm.videoType, dataMode, rotation)) {
+    if (isTurnedByEncoder(codec, dataMode, rotation)) {
         std::swap(input.width, input.height);
         input.direction = SOC_TURN_90;
         LOG_WARN("video_in_param dir: %d, dim.w: %d, dim.h: %d", input.direction, input.width,
@@ -81,20 +70,19 @@ SOC_ENCODER_INPUT encoderInput(const VENC_CHN_PRM &prm, u32 dataMode, u32 rotati
     return input;
 }
 
-SOC_ENCODER_CODEC encoderCodec(const VENC_CHN_PRM &prm)
+SOC_ENCODER_CODEC encoderCodec(const VideoCodec &codec, const VENC_CHN_PRM &prm)
 {
-    SOC_ENCODER_CODEC codec = {};
-    codec.codec = socCodec(prm.videoType);
-    if (!isFilm(prm.videoType)) {
-        codec.quality = prm.quality;
-        return codec;
+    SOC_ENCODER_CODEC output = {};
+    output.codec = codec.socCodec;
+    if (!codec.isFilm()) {
+        output.quality = prm.quality;
+        return output;
     }
-    bool isH264 = prm.videoType == VIDEO_ENC_TYPE_H264;
-    codec.codecAgain = codec.codec;
-    codec.gop = prm.gop;
-    codec.profile = isH264 ? 66 : 1; // baseline, main
-    codec.level = isH264 ? 50 : 30;
-    return codec;
+    output.codecAgain = output.codec;
+    output.gop = prm.gop;
+    output.profile = codec.profile;
+    output.level = codec.level;
+    return output;
 }
 
 SOC_ENCODER_RATE encoderRate(const VENC_CHN_PRM &prm)

@@ -1,13 +1,12 @@
 // Drains an encoder channel until it is deleted.
 #include "encode/venc_thread.h"
 
-#include <algorithm>
 #include <cstdio>
-#include <iterator>
 
 #include "encode/venc_drv.h"
 #include "encode/venc_mp4.h"
 #include "pack/vca_venc.h"
+#include "pack/video_codec.h"
 #include "platform/file.h"
 #include "platform/log.h"
 #include "platform/thread.h"
@@ -21,28 +20,19 @@ constexpr u32 pauseMs = 10;
 /** Appends a frame to the channel's debug file. */
 void saveFrame(const VENC_CHN &chn)
 {
-    struct Codec {
-        u32 videoType;
-        const char *nameFormat;
-        u32 keyUnits;
-    };
-    constexpr Codec codecs[] = {
-        {VIDEO_ENC_TYPE_H264, "%sVenc_stream_chn_%d_%d.h264", 3},
-        {VIDEO_ENC_TYPE_H265, "%sVenc_stream_chn_%d_%d.h265", 4},
-        {VIDEO_ENC_TYPE_MJPEG, "%sVenc_stream_chn_%d_%d.mjpg", 1},
-    };
     const VENC_FRAME_INFO &frame = chn.frame;
-    const Codec *codec = std::ranges::find(codecs, chn.prm.videoType, &Codec::videoType);
-    if (codec == std::end(codecs)) {
+    const dsp::VideoCodec *codec = dsp::findVideoCodec(chn.prm.videoType);
+    if (!codec) {
         LOG_ERROR("videoType %d !!!", chn.prm.videoType);
         return;
     }
-    if (frame.uiNaluNum != 1 && frame.uiNaluNum != codec->keyUnits) {
+    if (frame.uiNaluNum != 1 && frame.uiNaluNum != codec->keyFrameUnits) {
         LOG_ERROR("videoType %d,uiNaluNum %d !!!", chn.prm.videoType, frame.uiNaluNum);
         return;
     }
     char path[64];
-    snprintf(path, sizeof(path), codec->nameFormat, dsp::dataFolder, chn.DevChan, chn.SubChan);
+    snprintf(path, sizeof(path), "%sVenc_stream_chn_%d_%d.%s", dsp::dataFolder, chn.DevChan,
+             chn.SubChan, codec->fileEnding);
     for (const VENC_UNIT &unit : {frame.vps, frame.sps, frame.pps, frame.data, frame.jpeg})
         if (unit.len)
             SAL_WriteFile(path, unit.addr, unit.len);

@@ -8,6 +8,7 @@
 #include <span>
 
 #include "pack/mux_channel.h"
+#include "pack/video_codec.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
 #include "platform/log.h"
@@ -293,14 +294,15 @@ void MuxUnits::addFrame(const MUX_IN_DATA_BUFF &in)
     if (in.uiNaluNum == 0)
         return;
     const u32 last = count + in.uiNaluNum;
-    const bool isH265 = in.uiVideoType == VIDEO_ENC_TYPE_H265;
+    const VideoCodec *codec = findVideoCodec(in.uiVideoType);
+    const UnitHeaders headers = codec ? codec->headers : UnitHeaders{};
     if (in.bKeyFrame && in.uiNaluNum > 1) {
         if (in.pVpsAddr)
-            add(in.pVpsAddr, in.uiVpsLen, 0x40);
-        add(in.pSpsAddr, in.uiSpsLen, isH265 ? 0x42 : 0x67);
-        add(in.pPpsAddr, in.uiPpsLen, isH265 ? 0x44 : 0x68);
+            add(in.pVpsAddr, in.uiVpsLen, headers.vps);
+        add(in.pSpsAddr, in.uiSpsLen, headers.sps);
+        add(in.pPpsAddr, in.uiPpsLen, headers.pps);
     }
-    const u8 header = isH265 ? (in.bKeyFrame ? 0x26 : 0x02) : (in.bKeyFrame ? 0x65 : 0x41);
+    const u8 header = in.bKeyFrame ? headers.keySlice : headers.otherSlice;
     u32 i = 0;
     do
         add(in.pNaluAddr[i], in.uiNaluLen[i], header);
@@ -322,19 +324,12 @@ const AudioCodecNumbers &audioCodecNumbers(u32 codec)
     return row == std::end(rows) ? rows[0] : *row;
 }
 
-u32 videoStreamType(u32 codec, u32 current)
+u32 videoStreamType(u32 type, u32 current)
 {
-    switch (codec) {
-    case VIDEO_ENC_TYPE_H264:
-        return PACK_STREAM_H264;
-    case VIDEO_ENC_TYPE_MJPEG:
-        return PACK_STREAM_MJPEG;
-    case VIDEO_ENC_TYPE_H265:
-        return PACK_STREAM_H265;
-    default:
-        LOG_ERROR("Unknow Video Type %d !!!", codec);
-        return current;
-    }
+    if (const VideoCodec *codec = findVideoCodec(type))
+        return codec->streamType;
+    LOG_ERROR("Unknow Video Type %d !!!", type);
+    return current;
 }
 
 PackFrameType packFrameType(const MUX_IN_DATA_BUFF &in)

@@ -76,7 +76,7 @@ struct AudioCodecNumbers {
 const AudioCodecNumbers &audioCodecNumbers(u32 codec);
 
 /** The program-stream number of a video codec; an unknown one is logged and keeps `current`. */
-u32 videoStreamType(u32 codec, u32 current);
+u32 videoStreamType(u32 type, u32 current);
 
 /** The frame as the packers' call records name it. */
 PackFrameType packFrameType(const MUX_IN_DATA_BUFF &in);

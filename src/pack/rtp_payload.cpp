@@ -6,6 +6,8 @@
 #include <iterator>
 #include <span>
 
+#include "pack/video_codec.h"
+
 namespace dsp {
 namespace {
 
@@ -16,10 +18,10 @@ u32 startCodeSize(const u8 *unit, u32 length)
 }
 
 /** NAL units that fit go whole, others in fragments behind their own header as a fragment's. */
-template <bool isH265>
+template <const VideoCodec &codec>
 void writeNalHeader(RtpPayload &payload)
 {
-    constexpr u32 headerSize = isH265 ? 2 : 1;
+    constexpr NalFormat nal = codec.nal;
     constexpr u8 startBit = 0x80;
     constexpr u8 endBit = 0x40;
     const RTPPACK_PROC_PARAM &call = payload.call;
@@ -28,28 +30,26 @@ void writeNalHeader(RtpPayload &payload)
     if (payload.isUnitStart) {
         unit.position = startCodeSize(call.pData, call.uiDataLen);
         const u32 length = call.uiDataLen - unit.position;
-        // The header byte of an encrypted H.264 unit comes beside the data, not in it.
-        const bool isHeaderApart = payload.isEncrypted && !isH265;
-        if ((call.bUnitEnd || length < headerSize) && length + isHeaderApart <= payload.left()) {
+        // A header of one byte comes beside the data of an encrypted unit, not in it.
+        const bool isHeaderApart = payload.isEncrypted && nal.headerSize == 1;
+        if ((call.bUnitEnd || length < nal.headerSize) &&
+            length + isHeaderApart <= payload.left()) {
             if (isHeaderApart)
                 payload.out.byte(call.ucNalHdr);
             return;
         }
         const u8 *header = isHeaderApart ? &call.ucNalHdr : call.pData + unit.position;
-        unit.fragmentHeader[0] = isH265 ? (header[0] & 0x81) | 49 << 1 : (header[0] & 0xE0) | 28;
-        if (isH265)
-            unit.fragmentHeader[1] = header[1];
-        unit.nalType = isH265 ? header[0] >> 1 & 0x3F : header[0] & 0x1F;
-        unit.position += isHeaderApart ? 0 : headerSize;
+        std::copy_n(header, nal.headerSize, unit.fragmentHeader);
+        unit.fragmentHeader[0] = nal.withType(header[0], nal.fragmentType);
+        unit.nalType = nal.type(header[0]);
+        unit.position += isHeaderApart ? 0 : nal.headerSize;
         fragmentBits = startBit;
-    } else if (call.uiDataLen - unit.position >= payload.left() - headerSize) {
+    } else if (call.uiDataLen - unit.position >= payload.left() - nal.headerSize) {
         payload.isMiddleFragment = true;
     } else if (call.bUnitEnd) {
         fragmentBits = endBit;
     }
-    payload.out.byte(unit.fragmentHeader[0]);
-    if (isH265)
-        payload.out.byte(unit.fragmentHeader[1]);
+    payload.out.copy(unit.fragmentHeader, nal.headerSize);
     payload.out.byte(fragmentBits | unit.nalType);
 }
 
@@ -140,9 +140,9 @@ WriteRtpPayloadHeader findFormat(std::span<const Format> formats, u32 streamType
 WriteRtpPayloadHeader rtpVideoFormat(u32 streamType)
 {
     static constexpr Format formats[] = {
-        {PACK_STREAM_H264, writeNalHeader<false>},
-        {PACK_STREAM_H264_PRIVATE, writeNalHeader<false>},
-        {PACK_STREAM_H265, writeNalHeader<true>},
+        {PACK_STREAM_H264, writeNalHeader<h264Codec>},
+        {PACK_STREAM_H264_PRIVATE, writeNalHeader<h264Codec>},
+        {PACK_STREAM_H265, writeNalHeader<h265Codec>},
         {PACK_STREAM_MJPEG, writeJpegHeader},
         {PACK_STREAM_MPEG2, writeMpeg2Header},
         {PACK_STREAM_MPEG4, writeMpeg4Header},
