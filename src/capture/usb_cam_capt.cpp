@@ -1,46 +1,35 @@
 // Searches, runs and stops the USB camera.
 #include "capture/usb_cam_capt.h"
 
-#include <pthread.h>
-
 #include <atomic>
-#include <chrono>
-#include <condition_variable>
 #include <cstdio>
-#include <mutex>
 
 #include "capture/vi_usb_camera.h"
 #include "picture/jdec_drv.h"
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/worker.h"
 
 LOG_SOURCE("DSP_VDEC", "usbCam_capt_drv");
 
 struct USB_CAM_CAPT_CTRL {
     SAL_FRAME_BUF *inFrame; // the coded frame
     SAL_FRAME_BUF *outFrame;
-    std::atomic<u32> run; // set by the start; when the stop clears it, search and reader end
     std::atomic<u32> saveJpegReq;
     std::atomic<u32> saveYuvReq; // recorded only: decoded pictures never come back here
-
-    std::mutex lock;
-    enum { Idle, Starting, Running, Stopping } state;
-    pthread_t reader;
+    dsp::Worker reader;
 };
 
 namespace {
 
 constexpr u32 nodeCount = 17;
-constexpr auto nodePause = std::chrono::milliseconds(500);
+constexpr u32 nodePauseMs = 500;
 constexpr u32 frameBufferSize = 1920 * 1080 * 2;
 constexpr u32 errorsToSearch = 10;
 constexpr u32 settledFrames = 6; // from here on each good frame forgives the errors before it
 
 USB_CAM_CAPT_CTRL g_stUsbCamCapt;
-
-// Wakes a search and a stop. Threads outlive main: never destroyed.
-std::condition_variable &changed = *new std::condition_variable;
 
 void freeFrame(SAL_FRAME_BUF *&frame)
 {
@@ -56,13 +45,6 @@ bool makeFrame(SAL_FRAME_BUF *&frame)
     if (frame)
         frame->virAddr[0] = static_cast<u8 *>(SAL_memAlloc(frameBufferSize, "usbCam"));
     return frame && frame->virAddr[0];
-}
-
-/** Waits between two nodes; false when the search is to end. */
-bool waitForNextNode(USB_CAM_CAPT_CTRL &ctrl)
-{
-    std::unique_lock guard(ctrl.lock);
-    return !changed.wait_for(guard, nodePause, [&] { return ctrl.run == 0; });
 }
 
 /** Takes one frame from the camera to the decoder. */
@@ -87,6 +69,26 @@ i32 passFrame(USB_CAM_CAPT_CTRL &ctrl, u32 &fpsErr)
     if (Jdec_drvUsbCamProcExt(&in, &out) != 0) {
         LOG_ERROR("Jdec_drvJpgProcExt fail");
         fpsErr++;
+        return -1;
+    }
+    return 0;
+}
+
+/** Ends what a start has begun. Nobody else uses camera and frames any more. */
+void releaseCamera(USB_CAM_CAPT_CTRL &ctrl)
+{
+    usbCamCapt_drvDevExit();
+    freeFrame(ctrl.inFrame);
+    freeFrame(ctrl.outFrame);
+}
+
+i32 findCamera(USB_CAM_CAPT_CTRL &ctrl)
+{
+    if (usbCamCapt_drvNodeCheck(&ctrl) != 0)
+        return -1;
+    if (!makeFrame(ctrl.inFrame) || !makeFrame(ctrl.outFrame)) {
+        LOG_ERROR("usbCam_drvGetFramesThr pthread_create err!");
+        releaseCamera(ctrl);
         return -1;
     }
     return 0;
@@ -152,7 +154,7 @@ i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl)
             LOG_WARN("fount usb device node:%s", node);
             return 0;
         }
-        if (!waitForNextNode(*pCtrl))
+        if (!pCtrl->reader.turn(nodePauseMs))
             return -1;
         LOG_WARN("fail to init node:'%s' ,continue searching next ...\n", node);
     }
@@ -164,7 +166,7 @@ void *usbCam_drvGetFramesThr(void *pCtrl)
 {
     auto &ctrl = *static_cast<USB_CAM_CAPT_CTRL *>(pCtrl);
     u32 fpsErr = 0, frames = 0;
-    while (ctrl.run) {
+    while (ctrl.reader.turn()) {
         if (passFrame(ctrl, fpsErr) == 0) {
             if (++frames >= settledFrames)
                 fpsErr = 0;
@@ -178,6 +180,7 @@ void *usbCam_drvGetFramesThr(void *pCtrl)
             LOG_WARN(" usbCamCapt_drvNodeCheck SUCCESS!");
     }
     LOG_WARN("USB Camera have not been started!");
+    releaseCamera(ctrl);
     LOG_WARN(" now exiting from thread:usbCam_drvGetFramesThr");
     return nullptr;
 }
@@ -194,73 +197,20 @@ void usbCamCapt_drvSaveJdecYUV()
 
 // --- Start and stop -----------------------------------------------------------------------------
 
-namespace {
-
-/** Ends what a start has begun. Nobody else uses camera and frames any more. */
-void releaseCamera(USB_CAM_CAPT_CTRL &ctrl)
-{
-    usbCamCapt_drvDevExit();
-    freeFrame(ctrl.inFrame);
-    freeFrame(ctrl.outFrame);
-}
-
-void enterState(USB_CAM_CAPT_CTRL &ctrl, decltype(ctrl.state) state)
-{
-    std::lock_guard guard(ctrl.lock);
-    ctrl.state = state;
-    changed.notify_all();
-}
-
-i32 startReader(USB_CAM_CAPT_CTRL &ctrl)
-{
-    if (usbCamCapt_drvNodeCheck(&ctrl) != 0)
-        return -1;
-    if (!makeFrame(ctrl.inFrame) || !makeFrame(ctrl.outFrame) ||
-        pthread_create(&ctrl.reader, nullptr, usbCam_drvGetFramesThr, &ctrl) != 0) {
-        LOG_ERROR("usbCam_drvGetFramesThr pthread_create err!");
-        releaseCamera(ctrl);
-        return -1;
-    }
-    return 0;
-}
-
-} // namespace
-
 i32 usbCapt_drvFrameStart()
 {
     USB_CAM_CAPT_CTRL &ctrl = g_stUsbCamCapt;
-    {
-        std::unique_lock guard(ctrl.lock);
-        changed.wait(guard, [&] { return ctrl.state != ctrl.Stopping; });
-        if (ctrl.state != ctrl.Idle)
-            return 0;
-        ctrl.state = ctrl.Starting;
-        ctrl.run = 1;
-    }
-    i32 result = startReader(ctrl);
-    enterState(ctrl, result == 0 ? ctrl.Running : ctrl.Idle);
-    if (result == 0)
-        LOG_INFO("usbCapt_drvFrameStart finish!!");
-    return result;
+    auto prepare = [&] { return findCamera(ctrl); };
+    if (ctrl.reader.start(usbCam_drvGetFramesThr, &ctrl,
+                          {.prepare = prepare, .create = SAL_thrInheritCreate}) != 0)
+        return -1;
+    LOG_INFO("usbCapt_drvFrameStart finish!!");
+    return 0;
 }
 
 i32 usbCapt_drvFrameStop()
 {
-    USB_CAM_CAPT_CTRL &ctrl = g_stUsbCamCapt;
-    {
-        std::unique_lock guard(ctrl.lock);
-        changed.wait(guard, [&] {
-            if (ctrl.run.exchange(0)) // also by a start that came in between
-                changed.notify_all();
-            return ctrl.state == ctrl.Idle || ctrl.state == ctrl.Running;
-        });
-        if (ctrl.state == ctrl.Idle)
-            return 0;
-        ctrl.state = ctrl.Stopping;
-    }
-    pthread_join(ctrl.reader, nullptr); // a wait for a frame lasts up to two seconds
-    releaseCamera(ctrl);
-    enterState(ctrl, ctrl.Idle);
+    g_stUsbCamCapt.reader.stop(); // a wait for a frame lasts up to two seconds
     LOG_INFO("usbCapt_drvFrameStop finish!!");
     return 0;
 }

@@ -15,7 +15,7 @@ i32 usbCamCapt_drvCreate(u32 idx, JDEC_CHAN **pHandle);
 i32 usbCapt_drvFrameStart();
 i32 usbCapt_drvFrameStop();
 
-/** Tries one node after the other until a camera has started, or `run` is cleared (-1). */
+/** Tries one node after the other until a camera has started, or a stop comes (-1). */
 i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl);
 i32 usbCamCapt_drvDevStart(const char *nodeName);
 i32 usbCamCapt_drvDevExit();

@@ -89,7 +89,7 @@ i32 Venc_drvSetRegionFromSrc(VENC_CHN *chn, const VENC_ROI_RECT *roi)
         }
         chn->crop = crop;
     }
-    if (chn->IsTaskRun && chn->DataRecvMode == VENC_MODE_ROUTE)
+    if (chn->IsTaskRun() && chn->DataRecvMode == VENC_MODE_ROUTE)
         return Venc_drvSetEncScalingAndCrop(&gstVencDrvCtrl.routes[chn->DevChan], chn);
     return 0;
 }

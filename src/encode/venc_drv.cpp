@@ -10,7 +10,6 @@
 #include "pack/vca_venc.h"
 #include "platform/clock.h"
 #include "platform/log.h"
-#include "platform/thread.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
 
@@ -35,7 +34,7 @@ VENC_CHN *findClaimed(u32 dev, u32 sub)
     return nullptr;
 }
 
-/** The SoC's side of a channel, with its source, under the channel's lock. */
+/** The SoC's side of a channel, with its source. */
 i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
 {
     if (Venc_halCreateChn(chn.slot, chn.DataRecvMode, &prm, 1) != 0) {
@@ -57,17 +56,6 @@ i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
         return -1;
     }
     return 0;
-}
-
-/** Goes on whatever fails. */
-void stopSoc(VENC_CHN &chn)
-{
-    if (Venc_halStopChn(chn.slot) != 0)
-        LOG_ERROR("Venc_halStopChn err");
-    if (Venc_drvPutDataSource(&chn) != 0)
-        LOG_ERROR("Venc_drvPutDataSource err !!!");
-    if (Venc_halDeleteChn(chn.slot) != 0)
-        LOG_ERROR("VENC Delete fail!");
 }
 
 } // namespace
@@ -95,10 +83,8 @@ i32 Venc_drvInit()
     gstVencDrvCtrl.PackType = para->mainPackFlag;
     gstVencDrvCtrl.subPackType = gstVencDrvCtrl.thirdPackType = para->subPackFlag;
     SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstVencDrvCtrl.tableLock);
-    for (u32 slot = 0; slot < VENC_CHN_MAX; slot++) {
+    for (u32 slot = 0; slot < VENC_CHN_MAX; slot++)
         gstVencDrvCtrl.chn[slot].slot = slot;
-        SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstVencDrvCtrl.chn[slot].lock);
-    }
     for (VENC_ROUTE &route : gstVencDrvCtrl.routes)
         SAL_mutexCreate(SAL_MUTEX_NORMAL, &route.lock);
 
@@ -147,25 +133,18 @@ i32 Venc_drvCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 {
     if (!dsp::areGiven({chn, prm}))
         return -1;
-    if (SystemPrm_isSemiDoorDev35() == 0)
-        chn->DataRecvMode = dsp::liveDataMode(*chn);
-
-    dsp::MutexGuard guard(chn->lock);
-    if (chn->IsTaskRun) {
+    if (chn->IsTaskRun()) {
         LOG_WARN("tsk is running or started");
         return 0;
     }
-    if (startSoc(*chn, *prm) != 0)
+    auto prepare = [&] {
+        if (SystemPrm_isSemiDoorDev35() == 0)
+            chn->DataRecvMode = dsp::liveDataMode(*chn);
+        chn->frame.timeStamp = SAL_getTimeOfJiffies();
+        return startSoc(*chn, *prm);
+    };
+    if (chn->thread.start(Venc_drvThrMain, chn, {.prepare = prepare}) != 0)
         return -1;
-    chn->frame.timeStamp = SAL_getTimeOfJiffies();
-    chn->isReceiving = 1;
-    chn->IsTaskRun = 1;
-    if (SAL_thrCreate(&chn->thread, Venc_drvThrMain, dsp::middlePriority(), 0, chn) != 0) {
-        chn->isReceiving = 0;
-        chn->IsTaskRun = 0;
-        stopSoc(*chn);
-        return -1;
-    }
     LOG_WARN("Venc Dev %d Chan %d Create", chn->DevChan, chn->SubChan);
     return 0;
 }
@@ -174,26 +153,27 @@ i32 Venc_drvDelete(VENC_CHN *chn)
 {
     if (!dsp::areGiven({chn}))
         return -1;
-    {
-        dsp::MutexGuard guard(chn->lock);
-        if (!chn->IsTaskRun) {
-            LOG_WARN("Tsk is not Running !!!");
-            return 0;
-        }
-        stopSoc(*chn);
-        LOG_WARN("Venc Dev %d Chan %d delete", chn->DevChan, chn->SubChan);
-        chn->IsTaskRun = 0;
-        chn->isReceiving = 0;
-        chn->fpsStat = {};
-        SAL_mutexSignal(chn->lock);
+    if (!chn->IsTaskRun()) {
+        LOG_WARN("Tsk is not Running !!!");
+        return 0;
     }
-    if (SAL_thrJoin(&chn->thread) != 0) {
-        LOG_ERROR("pthread exit fail!");
-        return -1;
-    }
-    chn->isMp4Recording = 0;
-    chn->packers.isMp4Started = 0;
+    chn->thread.stop();
     return 0;
+}
+
+void dsp::closeVencChannel(VENC_CHN &chn)
+{
+    // Goes on whatever fails.
+    if (Venc_halStopChn(chn.slot) != 0)
+        LOG_ERROR("Venc_halStopChn err");
+    if (Venc_drvPutDataSource(&chn) != 0)
+        LOG_ERROR("Venc_drvPutDataSource err !!!");
+    if (Venc_halDeleteChn(chn.slot) != 0)
+        LOG_ERROR("VENC Delete fail!");
+    LOG_WARN("Venc Dev %d Chan %d delete", chn.DevChan, chn.SubChan);
+    chn.fpsStat = {};
+    chn.isMp4Recording = 0;
+    chn.packers.isMp4Started = 0;
 }
 
 // --- Parameters --------------------------------------------------------------------------------
@@ -212,10 +192,12 @@ u32 Venc_drvIsNeedRebuild(const VENC_CHN *chn, const VENC_CHN_PRM *prm)
 i32 Venc_drvRebuild(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 {
     VENC_CHN_PRM last = chn->prm; // the creation replaces them, also when it fails
-    if (Venc_drvDelete(chn) != 0) {
-        LOG_ERROR("Venc_drvDelete fail!");
+    if (!chn->thread.park()) {
+        LOG_ERROR("Venc_drvDelete fail!"); // by its own thread, in an event: its frame is in use
+        chn->thread.wake();
         return -1;
     }
+    Venc_drvDelete(chn);
     if (Venc_drvCreate(chn, prm) != 0) {
         LOG_ERROR("Venc_drvCreate Failed!");
         Venc_drvCreate(chn, &last);
@@ -228,7 +210,7 @@ i32 Venc_drvSetPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm, u32 applyFlag)
 {
     if (!dsp::areGiven({chn, prm}))
         return -1;
-    if (!chn->IsTaskRun) {
+    if (!chn->IsTaskRun()) {
         LOG_WARN("Chan is not Created ");
         return 0;
     }
@@ -364,13 +346,13 @@ i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height)
     return 0;
 }
 
-i32 Venc_drvSelect(const VENC_CHN *chn, u32 milliseconds)
+i32 Venc_drvSelect(VENC_CHN *chn, u32 milliseconds)
 {
     if (!chn) {
         LOG_ERROR("empty input ");
         return -1;
     }
-    return SAL_msleep(milliseconds);
+    return chn->thread.turn(milliseconds) ? 0 : -1;
 }
 
 // --- What others ask ---------------------------------------------------------------------------
@@ -381,7 +363,7 @@ i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort)
     const VENC_CHN *chn = findClaimed(dev, sub);
     if (!chn)
         return -1;
-    if (!chn->isReceiving) { // only then its port is known
+    if (!chn->isReceiving()) { // only then its port is known
         LOG_ERROR("chan %d is not start  !!!", chn->slot);
         return -1;
     }
@@ -411,7 +393,7 @@ i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path)
         LOG_ERROR("Chan %d[%d] Used Route, But Not Created !!!", dev, sub);
         return -1;
     }
-    if (!chn->isReceiving) {
+    if (!chn->isReceiving()) {
         LOG_ERROR("Chan Not Start !!!");
         return -1;
     }

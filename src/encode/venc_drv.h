@@ -3,8 +3,6 @@
 // commands (venc_tsk), overlays, image fusion and the debug shell.
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
 #include <initializer_list>
 
@@ -14,6 +12,7 @@
 #include "encode/venc_pack.h"
 #include "encode/venc_route.h"
 #include "platform/mutex.h"
+#include "platform/worker.h"
 #include "vproc/dup_chan.h"
 
 constexpr u32 VENC_CHN_MAX = 9; // of which eight find a path of the encoder
@@ -29,8 +28,6 @@ struct VENC_CHN {
     u32 DevChan;
     u32 SubChan;
     u32 slot; // also the channel's number in venc_hal
-    std::atomic<u32> isReceiving;
-    std::atomic<u32> IsTaskRun;
 
     // Switched by the debug shell.
     std::atomic<u32> saveStream;
@@ -43,8 +40,7 @@ struct VENC_CHN {
     std::atomic<u32> DataRecvMode; // VENC_DATA_MODE
     /** Channels of the frame distribution: of the stream's own camera, and of the infrared one. */
     DUP_CHAN_HANDLE *dupHandles[2];
-    SAL_MUTEX *lock; // of the run flags; its condition wakes the thread
-    pthread_t thread;
+    dsp::Worker thread; // parked while the channel receives nothing
     VENC_CHN_PRM prm;
     VENC_PACKERS packers;
     VENC_FRAME_INFO frame; // the last one
@@ -54,6 +50,9 @@ struct VENC_CHN {
     std::atomic<u32> isInfrared; // the visible camera's stream shows the infrared one
     VENC_CROP crop;
     VENC_FUSION_BUF fusion;
+
+    bool IsTaskRun() const { return thread.isStarted(); }
+    bool isReceiving() const { return thread.isStarted() && !thread.isParked(); }
 };
 
 struct VENC_DRV_CTRL {
@@ -61,7 +60,7 @@ struct VENC_DRV_CTRL {
     u32 subPackType;
     u32 thirdPackType;
     u32 slotMask; // claimed channels
-    /** Of the mask, and of each channel's prm. Never held while a channel's lock is taken. */
+    /** Of the mask, and of each channel's prm. */
     SAL_MUTEX *tableLock;
     VENC_CHN chn[VENC_CHN_MAX];
     std::atomic<u32> FpsTime; // seconds between the feeders' frame-rate lines; 0: ten minutes
@@ -88,7 +87,9 @@ i32 Venc_drvSetDefaultPrivPrm(VENC_PRIV_PRM *priv);
 i32 Venc_drvSetPrivPrm(VENC_CHN *chn, const VENC_PRIV_PRM *priv);
 i32 Venc_drvRequestIDR(VENC_CHN *chn);
 i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height);
-i32 Venc_drvSelect(const VENC_CHN *chn, u32 milliseconds);
+
+/** The thread's pause between two frames; -1 when the channel is deleted. */
+i32 Venc_drvSelect(VENC_CHN *chn, u32 milliseconds);
 
 // For overlays, of a stream that runs.
 i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort);
@@ -111,6 +112,9 @@ namespace dsp {
 
 /** The claimed channel of a stream, or nullptr. */
 VENC_CHN *findVencChannel(u32 dev, u32 sub);
+
+/** The thread's last act: gives back the SoC's side of its channel. */
+void closeVencChannel(VENC_CHN &chn);
 
 /** Whether a function has all that it needs; a refusal is logged. */
 bool areGiven(std::initializer_list<const void *> inputs);

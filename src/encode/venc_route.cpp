@@ -3,7 +3,6 @@
 
 #include "capture/capt_geometry.h"
 #include "encode/venc_drv.h"
-#include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/thread.h"
 #include "system/capabilities.h"
@@ -16,7 +15,6 @@ LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
 namespace {
 
 constexpr u32 pollMs = 3;
-constexpr u32 idleMs = 100;
 constexpr u32 noFrameYet = 255;
 
 /** Hands one picture to the streams: the first camera's are scaled on the way. */
@@ -85,11 +83,7 @@ void *Venc_drvSendDataThrMain(void *arg)
     bool hasLatestFrames = BoardTypeParse_useFrameOut() == 0;
     u32 lastSent = noFrameYet;
     dsp::FrameRate rate;
-    for (;;) {
-        if (route.mask == 0) {
-            SAL_msleep(idleMs);
-            continue;
-        }
+    while (route.thread.turn(route.mask ? pollMs : SAL_WAIT_FOREVER)) {
         if (auto fps = rate.due(gstVencDrvCtrl.FpsTime))
             LOG_INFO("Video Frame Send Route Fps :[%d] !!!", *fps);
         bool isSent;
@@ -101,8 +95,8 @@ void *Venc_drvSendDataThrMain(void *arg)
             isSent = sendNext(route);
         if (isSent)
             rate.count();
-        SAL_msleep(pollMs);
     }
+    return nullptr;
 }
 
 } // namespace
@@ -128,8 +122,7 @@ i32 Venc_drvInitDataSource(VENC_CHN *chn, VENC_ROUTE *route)
             return -1;
         }
     }
-    if (SAL_thrCreate(&route->thread, Venc_drvSendDataThrMain, dsp::middlePriority(), 0, route) !=
-        0)
+    if (route->thread.start(Venc_drvSendDataThrMain, route) != 0)
         return -1;
     route->isCreated = 1;
     return 0;
@@ -160,6 +153,7 @@ i32 Venc_drvAddToSrcRoute(VENC_CHN *chn, VENC_ROUTE *route)
     }
     route->channels[chn->SubChan] = chn;
     route->mask |= 1 << chn->SubChan;
+    route->thread.wake();
     return 0;
 }
 

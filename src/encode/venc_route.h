@@ -2,13 +2,12 @@
 // them from the latest-frame outputs, from image fusion or from the frame distribution.
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
 
 #include "dsp/dsp.h"
 #include "encode/venc_hal.h"
 #include "platform/mutex.h"
+#include "platform/worker.h"
 #include "vproc/dup_chan.h"
 
 struct VENC_CHN;
@@ -18,7 +17,7 @@ struct VENC_ROUTE {
     std::atomic<u32> isCreated;
     DUP_CHAN_HANDLE *dupHandle; // on boards without latest-frame outputs
     VENC_PROC_CTRL proc;
-    pthread_t thread;
+    dsp::Worker thread;
     SAL_MUTEX *lock;       // of all the above
     std::atomic<u32> mask; // bit n: stream n is routed
     std::atomic<VENC_CHN *> channels[DSP_STREAM_CNT];

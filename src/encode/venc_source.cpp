@@ -141,12 +141,11 @@ i32 Venc_drvStartRecvStream(VENC_CHN *chn)
 {
     if (!dsp::areGiven({chn}))
         return -1;
-    dsp::MutexGuard guard(chn->lock);
-    if (chn->isReceiving) {
+    if (chn->isReceiving()) {
         LOG_WARN("Tsk is started !!!");
         return 0;
     }
-    if (!chn->IsTaskRun) {
+    if (!chn->IsTaskRun()) {
         LOG_WARN("Tsk is not running!!!");
         return -1;
     }
@@ -154,8 +153,8 @@ i32 Venc_drvStartRecvStream(VENC_CHN *chn)
         LOG_ERROR("VencHal_drvStart err !!!");
         return -1;
     }
-    chn->isReceiving = 1;
-    SAL_mutexSignal(chn->lock);
+    LOG_WARN("Dev %d Chan %d task wake up !", chn->DevChan, chn->SubChan);
+    chn->thread.wake();
     return 0;
 }
 
@@ -163,16 +162,17 @@ i32 Venc_drvStopRecvStream(VENC_CHN *chn)
 {
     if (!dsp::areGiven({chn}))
         return -1;
-    dsp::MutexGuard guard(chn->lock);
-    if (!chn->isReceiving || !chn->IsTaskRun) {
+    if (!chn->isReceiving()) {
         LOG_WARN("Tsk is waiting or not running!!!");
         return 0;
     }
-    if (Venc_halStopChn(chn->slot) != 0) {
+    // A host that answers an event of this channel still has its frame in use.
+    if (!chn->thread.park() || Venc_halStopChn(chn->slot) != 0) {
         LOG_ERROR("VencHal_drvStop err");
+        chn->thread.wake();
         return -1;
     }
-    chn->isReceiving = 0;
+    LOG_WARN("Dev %d Chan %d task sleep !", chn->DevChan, chn->SubChan);
     return 0;
 }
 

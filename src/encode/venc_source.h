@@ -8,9 +8,8 @@ extern "C" {
 i32 Venc_drvGetDataSource(VENC_CHN *chn);
 i32 Venc_drvPutDataSource(VENC_CHN *chn);
 
-// They take the channel's lock themselves.
 i32 Venc_drvStartRecvStream(VENC_CHN *chn);
-i32 Venc_drvStopRecvStream(VENC_CHN *chn);
+i32 Venc_drvStopRecvStream(VENC_CHN *chn); // once the frame in hand is delivered
 
 i32 Venc_drvSwitchBindStatus(VENC_CHN *chn, u32 bind); // 1 binds, 0 unbinds
 i32 Venc_drvSwitchQueStatus(VENC_CHN *chn, VENC_ROUTE *route);

@@ -73,24 +73,6 @@ i32 Venc_drvFrameProcess(VENC_CHN &chn)
     return 0;
 }
 
-/** One turn under the channel's lock; false when the channel is deleted. */
-bool takeTurn(VENC_CHN &chn)
-{
-    dsp::MutexGuard guard(chn.lock);
-    if (chn.IsTaskRun && chn.isReceiving) {
-        if (Venc_drvFrameProcess(chn) != 0)
-            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
-        if (Venc_drvBackOut(&chn, 0) != 0)
-            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
-    }
-    while (chn.IsTaskRun && !chn.isReceiving) {
-        LOG_WARN("Dev %d Chan %d task sleep !", chn.DevChan, chn.SubChan);
-        SAL_mutexWait(chn.lock);
-        LOG_WARN("Dev %d Chan %d task wake up !", chn.DevChan, chn.SubChan);
-    }
-    return chn.IsTaskRun;
-}
-
 } // namespace
 
 void *Venc_drvThrMain(void *arg)
@@ -98,9 +80,13 @@ void *Venc_drvThrMain(void *arg)
     auto &chn = *static_cast<VENC_CHN *>(arg);
     LOG_WARN("Venc Dev %d Chan %d Start.", chn.DevChan, chn.SubChan);
     ENTER_THREAD("Venc_drvThrMain");
-    do
-        Venc_drvSelect(&chn, pauseMs);
-    while (takeTurn(chn));
+    while (Venc_drvSelect(&chn, pauseMs) == 0) {
+        if (Venc_drvFrameProcess(chn) != 0)
+            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
+        if (Venc_drvBackOut(&chn, 0) != 0)
+            LOG_ERROR("Venc Dev %d Chan %d Frame Process err !!!", chn.DevChan, chn.SubChan);
+    }
+    dsp::closeVencChannel(chn);
     LOG_WARN("Venc Dev %d Chan %d exit.", chn.DevChan, chn.SubChan);
     return nullptr;
 }

@@ -108,7 +108,7 @@ i32 Venc_tskSetParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_CHN_P
     if (Venc_drvIsNeedRebuild(stream.chn, &prm)) {
         if (Venc_drvRebuild(stream.chn, &prm) != 0) {
             LOG_ERROR("Venc_drvRebuild fail!");
-            stream.isStarted = stream.chn->IsTaskRun; // as before the change, or not at all
+            stream.isStarted = stream.chn->IsTaskRun(); // as before the change, or not at all
             return -1;
         }
     } else if (Venc_drvSwitchPrm(stream.chn, &prm) != 0) {
