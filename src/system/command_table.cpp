@@ -1,27 +1,27 @@
-// Runs host commands through the table of their group. Called by the groups' switches, in whose
-// name it logs.
+// Runs host commands through the table of their group. Called by the groups' switches, under
+// whose file names it logs.
 #include "system/command_table.h"
 
 #include <algorithm>
 
 #include "system/init_para.h"
 
-i32 dsp::runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param, LogCaller caller)
+i32 dsp::runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param)
 {
     const LogSource &logSource = group.source;
     if (group.received)
-        LOG_AS(caller, LOG_LEVEL_INFO, group.received, chan, cmd);
+        LOG_INFO(group.received, chan, cmd);
     if (group.refusedBoards.contains(SystemPrm_getDevBoardType())) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, "sensor num is 0!");
+        LOG_ERROR("sensor num is 0!");
         return -1;
     }
     auto row = std::ranges::find(group.rows, cmd, &CommandRow::cmd);
     if (row == group.rows.end()) {
-        LOG_AS(caller, LOG_LEVEL_ERROR, group.unknown, cmd);
+        LOG_ERROR(group.unknown, cmd);
         return -1;
     }
-    i32 result = row->run(chan, param);
+    i32 result = row->needsRecord && !param ? -1 : row->run(chan, param);
     if (result != 0 && row->failure)
-        LOG_AS(caller, LOG_LEVEL_ERROR, row->failure, chan, cmd);
+        LOG_ERROR(row->failure, chan, cmd);
     return result;
 }

@@ -17,7 +17,10 @@ struct CommandRow {
     u32 cmd;
     i32 (*run)(u32 chan, void *param);
     const char *failure = nullptr; // log line, with channel and code
+    bool needsRecord = false;      // fails when the host gives none
 };
+
+inline constexpr bool NEEDS_RECORD = true;
 
 struct CommandSwitch {
     LogSource source;
@@ -28,7 +31,7 @@ struct CommandSwitch {
 };
 
 /** Refuses the command or runs its row. Answers -1 or the row's result. */
-i32 runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param, LogCaller caller = {});
+i32 runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param);
 
 // A module's handler takes what it needs of channel, stream and parameter record.
 
