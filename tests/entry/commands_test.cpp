@@ -116,6 +116,8 @@ TEST(Commands, AnswersOfTheGroupsThemselves)
         {108, 0x80050016, -1, ""},
         {108, 0x80050002, -1, "CMD <80050002> is ERROR !!!\n"},
         {107, 0x80050016, -1, "sensor num is 0!\n"},
+        {108, 0x80010000, -1, ""},
+        {108, 0x80010005, -1, "Chn 0 Host Cmd 80010005 Failed !!!\n"}, // no record
         {108, 0x800A0002, 0, ""},
         {108, 0x800A0003, -1, "CMD <800a0003> is ERROR !!!\n"},
         {108, HOST_CMD_FLD_SET_PARAM, -1, "Chn 0 Host Cmd 800a0001 Failed !!!\n"}, // no parameter
