@@ -54,6 +54,9 @@ i32 Venc_drvTransRtpPack(MUX_IN_DATA_BUFF *in, const VENC_PACKERS *source); // i
 
 namespace dsp {
 
+/** For video and audio: the first to ask makes the stream's MP4 packer, and a missing lock. */
+i32 createMp4Packer(u32 dev, u32 sub, u32 *handle);
+
 /** Writes a packed frame into the stream's record pool. */
 i32 recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed);
 
