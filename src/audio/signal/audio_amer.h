@@ -1,0 +1,11 @@
+// Mixes two sources, frame by frame. Called by the playback thread of channel 0.
+#pragma once
+
+#include "dsp/types.h"
+
+extern "C" {
+i32 Audio_drvAmerInit(u32 chan);
+i32 Audio_drvAmerPutSrcData(u32 chan, u32 input, const void *data, u32 len);
+i32 Audio_drvAmerProcess(u32 chan);
+i32 Audio_drvAmerGetDstData(u32 chan, void *out, u32 *len); // AUDIO_FRAME_MAX bytes
+}
