@@ -16,10 +16,9 @@
 #include "capture/usb_cam_dump.h"
 #include "capture/vi_usb_camera.h"
 #include "dsp/capture.h"
-#include "dsp/system.h"
 #include "platform/heap.h"
-#include "tests/support/library.h"
 #include "tests/support/log.h"
+#include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 #include "vproc/dup_chan.h"
 
@@ -30,9 +29,7 @@ class UsbCapture : public testing::Test {
 protected:
     void SetUp() override
     {
-        board::chooseBoard(40);
-        loadLibrary().uiViChn = 3;
-        ASSERT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), 0);
+        ASSERT_EQ(host_.start(), 0);
         DUP_ASK_PRM ask = {SYSTEM_MOD_ID_CAPT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
         ASSERT_EQ(DUP_askCreateChan(2, &channel_, &ask), 0);
         DUP_OUT_ATTR size = {.width = 1600, .height = 1200};
@@ -40,8 +37,8 @@ protected:
         ASSERT_EQ(DUP_askChanSetParam(channel_, &set), 0);
     }
 
-    static i32 start() { return SendCmdToDsp(HOST_CMD_USB_CAPT_START, 0, 0, nullptr); }
-    static i32 stop() { return SendCmdToDsp(HOST_CMD_USB_CAPT_STOP, 0, 0, nullptr); }
+    static i32 start() { return TestHost::send(HOST_CMD_USB_CAPT_START); }
+    static i32 stop() { return TestHost::send(HOST_CMD_USB_CAPT_STOP); }
 
     /** Whether a picture newer than the last one comes, with the first and the last colour bar. */
     bool picturesFlow()
@@ -59,6 +56,7 @@ protected:
     }
 
 private:
+    TestHost host_{40};
     DUP_CHAN_HANDLE *channel_ = nullptr;
     u64 last_ = 0;
 };

@@ -4,8 +4,7 @@
 #include <ostream>
 
 #include "board/device/control.h"
-#include "dsp/system.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -39,10 +38,9 @@ Names startCalls()
 
 TEST_P(DspInit, StartsTheUnitsOfTheBoard)
 {
-    board::chooseBoard(GetParam().boardType);
-    loadLibrary();
+    TestHost host(GetParam().boardType);
     EXPECT_EQ(startCalls(), Names()) << "nothing before the command";
-    ASSERT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), 0);
+    ASSERT_EQ(host.start(), 0);
 
     Names expected = {"hd_common_init", "hd_common_sysconfig", "hd_common_mem_init"};
     for (const std::string &unit : GetParam().units)

@@ -14,8 +14,8 @@
 
 #include "entry/shell_commands.h"
 #include "platform/log.h"
-#include "tests/support/library.h"
 #include "tests/support/log.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -81,7 +81,7 @@ std::string consoleOf(Work work)
 
 TEST(Shell, RunsCommandsOfTheClientProgram)
 {
-    loadLibrary();
+    TestHost host;
     ASSERT_EQ(System_ProcDspTsk(), 0);
     EXPECT_EQ(std::filesystem::read_symlink(board::machinePath("/usr/bin/dspinfo")),
               "/home/app/dspDfx");
