@@ -9,8 +9,11 @@
 
 constexpr i32 ZOR_CODER_OK = 1;
 
-/** What an encoder is made with: bit rate 16000, the last three words as the coder wants them. */
-struct ZOR_ENCODER_PARAMETERS {
+/**
+ * What a coder is made with. Encoders: the words as named, bit rate 16000. Decoders: G.722 {16000},
+ * G.726 {16000, 1}, AAC zeros.
+ */
+struct ZOR_CODER_PARAMETERS {
     i32 sampleRate;
     i32 channels;
     i32 bitRate;
@@ -18,14 +21,7 @@ struct ZOR_ENCODER_PARAMETERS {
     i32 word16; // AAC 2
     i32 word20; // G.726 1
 };
-static_assert(sizeof(ZOR_ENCODER_PARAMETERS) == 24);
-
-/** What a decoder is made with: G.722 {16000}, G.726 {16000, 1}, AAC zeros. */
-struct ZOR_DECODER_PARAMETERS {
-    i32 word0;
-    i32 word4;
-};
-static_assert(sizeof(ZOR_DECODER_PARAMETERS) == 8);
+static_assert(sizeof(ZOR_CODER_PARAMETERS) == 24);
 
 struct ZOR_CODER_CALL {
     const void *in;
@@ -41,20 +37,23 @@ static_assert(sizeof(ZOR_CODER_CALL) == 20);
 extern "C" {
 // 640 samples of 16,000 Hz become 320 bytes.
 i32 ZOR_G722ENC_GetInfoParam(i32 info[4]); // info[0]: samples of a call
-i32 ZOR_G722ENC_GetMemSize(const void *parameters, ZOR_CODER_MEMORY *memory);
-i32 ZOR_G722ENC_Create(const void *parameters, ZOR_CODER_MEMORY *memory, void **handle);
+i32 ZOR_G722ENC_GetMemSize(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
+i32 ZOR_G722ENC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
+                       void **handle);
 i32 ZOR_G722ENC_Encode(void *handle, ZOR_CODER_CALL *call);
 
 // 320 samples of 8,000 Hz become 80 bytes.
 i32 ZOR_G726ENC_GetInfoParam(i32 info[4]);
-i32 ZOR_G726ENC_GetMemSize(const void *parameters, ZOR_CODER_MEMORY *memory);
-i32 ZOR_G726ENC_Create(const void *parameters, ZOR_CODER_MEMORY *memory, void **handle);
+i32 ZOR_G726ENC_GetMemSize(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
+i32 ZOR_G726ENC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
+                       void **handle);
 i32 ZOR_G726ENC_Encode(void *handle, ZOR_CODER_CALL *call);
 
 // 1,024 samples of 8,000 or 16,000 Hz become a frame of at most 640 bytes with an ADTS header.
 i32 ZOR_AACENC_GetInfoParam(i32 info[4]);
-i32 ZOR_AACENC_GetMemSize(const void *parameters, ZOR_CODER_MEMORY *memory);
-i32 ZOR_AACENC_Create(const void *parameters, ZOR_CODER_MEMORY *memory, void **handle);
+i32 ZOR_AACENC_GetMemSize(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
+i32 ZOR_AACENC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
+                      void **handle);
 i32 ZOR_AACENC_Encode(void *handle, ZOR_CODER_CALL *call);
 }
 
@@ -62,18 +61,21 @@ i32 ZOR_AACENC_Encode(void *handle, ZOR_CODER_CALL *call);
 
 extern "C" {
 // A byte becomes two samples.
-i32 ZOR_G722DEC_GetMemSize(const void *parameters, ZOR_CODER_MEMORY *memory);
-i32 ZOR_G722DEC_Create(const void *parameters, ZOR_CODER_MEMORY *memory, void **handle);
+i32 ZOR_G722DEC_GetMemSize(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
+i32 ZOR_G722DEC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
+                       void **handle);
 i32 ZOR_G722DEC_Decode(void *handle, ZOR_CODER_CALL *call);
 
 // A byte becomes four samples.
-i32 ZOR_G726DEC_GetMemSize(const void *parameters, ZOR_CODER_MEMORY *memory);
-i32 ZOR_G726DEC_Create(const void *parameters, ZOR_CODER_MEMORY *memory, void **handle);
+i32 ZOR_G726DEC_GetMemSize(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
+i32 ZOR_G726DEC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
+                       void **handle);
 i32 ZOR_G726DEC_Decode(void *handle, ZOR_CODER_CALL *call);
 
 // Each frame that these bytes complete becomes 1,024 samples; what is left of them is kept.
-i32 ZOR_AACDEC_GetMemSize(const void *parameters, ZOR_CODER_MEMORY *memory);
-i32 ZOR_AACDEC_Create(const void *parameters, ZOR_CODER_MEMORY *memory, void **handle);
+i32 ZOR_AACDEC_GetMemSize(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
+i32 ZOR_AACDEC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
+                      void **handle);
 i32 ZOR_AACDEC_Decode(void *handle, ZOR_CODER_CALL *call);
 }
 
@@ -105,8 +107,9 @@ struct MPAUDDEC_INFO {
 static_assert(sizeof(MPAUDDEC_INFO) == 12);
 
 extern "C" {
-i32 ZOR_MPAUDDEC_GetMemSize(const void *parameters, ZOR_CODER_MEMORY *memory);
-i32 ZOR_MPAUDDEC_Create(const void *parameters, ZOR_CODER_MEMORY *memory, void **handle);
+i32 ZOR_MPAUDDEC_GetMemSize(const ZOR_MPAUDDEC_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
+i32 ZOR_MPAUDDEC_Create(const ZOR_MPAUDDEC_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
+                        void **handle);
 
 /** Decodes one frame at most. */
 i32 ZOR_MPAUDDEC_Decode(void *handle, ZOR_MPAUDDEC_CALL *call);
