@@ -30,8 +30,7 @@ struct CoderInstance : AudioInstance<Record> {
     }
 };
 
-/** Answers a coder's call by what `work(instance, call)` answers, when handle and record are right.
- */
+/** Answers a coder's call by `work(instance, call)`, when handle and record are right. */
 template <typename Instance, typename Call, typename Work>
 i32 runCoder(const char *function, void *handle, Call *call, Work work)
 {

@@ -7,37 +7,37 @@ namespace {
 using namespace board;
 
 template <SoundCodec codec, bool isEncoder>
-using Coder = CoderInstance<ZOR_CODER_PARAMETERS, codec, isEncoder>;
+struct Coder : CoderInstance<ZOR_CODER_PARAMETERS, codec, isEncoder> {
+    i32 codeCall(ZOR_CODER_CALL &call, u32 inBytes, u32 outBytes)
+    {
+        call.outBytes = this->code({static_cast<const u8 *>(call.in), inBytes}, call.out, outBytes);
+        return call.outBytes == outBytes ? ZOR_CODER_OK : audioFailure;
+    }
+};
+
 using G722Encoder = Coder<SoundCodec::G722, true>;
 using G722Decoder = Coder<SoundCodec::G722, false>;
 using G726Encoder = Coder<SoundCodec::G726, true>;
 using G726Decoder = Coder<SoundCodec::G726, false>;
 
-/** How many bytes of samples a coded byte holds. */
-constexpr u32 g722Ratio = 4, g726Ratio = 8;
-constexpr u32 g722Samples = 640, g726Samples = 320;
+constexpr u32 g722Samples = 640, g726Samples = 320; // of an encoder's call
+constexpr u32 g722Ratio = 4, g726Ratio = 8;         // bytes of samples for each coded byte
 
-template <typename Instance>
+template <typename Encoder>
 i32 encode(const char *function, void *handle, ZOR_CODER_CALL *call, u32 samples, u32 ratio)
 {
-    return runCoder<Instance>(
-        function, handle, call, [=](Instance &instance, ZOR_CODER_CALL &call) {
-            u32 bytes = samples * sizeof(i16);
-            call.outBytes =
-                instance.code({static_cast<const u8 *>(call.in), bytes}, call.out, bytes / ratio);
-            return call.outBytes ? ZOR_CODER_OK : audioFailure;
-        });
+    u32 bytes = samples * sizeof(i16);
+    return runCoder<Encoder>(function, handle, call, [=](Encoder &encoder, ZOR_CODER_CALL &call) {
+        return encoder.codeCall(call, bytes, bytes / ratio);
+    });
 }
 
-template <typename Instance>
+template <typename Decoder>
 i32 decode(const char *function, void *handle, ZOR_CODER_CALL *call, u32 ratio)
 {
-    return runCoder<Instance>(
-        function, handle, call, [=](Instance &instance, ZOR_CODER_CALL &call) {
-            call.outBytes = instance.code({static_cast<const u8 *>(call.in), call.inBytes},
-                                          call.out, call.inBytes * ratio);
-            return call.outBytes ? ZOR_CODER_OK : audioFailure;
-        });
+    return runCoder<Decoder>(function, handle, call, [=](Decoder &decoder, ZOR_CODER_CALL &call) {
+        return decoder.codeCall(call, call.inBytes, call.inBytes * ratio);
+    });
 }
 
 } // namespace
