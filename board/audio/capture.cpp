@@ -134,6 +134,8 @@ i32 run(const char *function, u32 path, bool isRunning)
     if (!place)
         return refused;
     std::lock_guard guard(unit.lock);
+    if (unit.buffer == 0) // no path is open
+        return refused;
     if (!unit.isRunning())
         unit.nextDue = soundClock() + blockSamples;
     unit.runningPaths[place->output] = isRunning;
