@@ -5,26 +5,10 @@
 #include "audio/signal/audio_alc.h"
 #include "audio/signal/audio_amer.h"
 #include "audio/signal/audio_eq.h"
-#include "audio/signal/audio_hal.h"
 #include "audio/signal/audio_resample.h"
 #include "audio/signal/audio_volume.h"
 
 LOG_SOURCE("DSP", "pending");
-
-ACCEPTS(Audio_halSetParam, const AUDIO_HAL_PRM *)
-FINDS_NOTHING(Audio_halGetParam, AUDIO_HAL_PRM **)
-ACCEPTS(Audio_halCreateDev, u32)
-ACCEPTS(Audio_halAiStartChn, u32)
-ACCEPTS(Audio_halAiStopChn, u32)
-FINDS_NOTHING(Audio_halAiGetFrame, u32, AUDIO_HAL_FRAME *)
-ACCEPTS(Audio_halAoStartChn, u32)
-ACCEPTS(Audio_halAoStopChn, u32)
-FINDS_NOTHING(Audio_halAoSendFrame, u32, const void *, u32)
-FINDS_NOTHING(Audio_halAoSetInputSampleRate, u32, u32)
-ACCEPTS(Audio_halAiSetVolume, u32, u32)
-ACCEPTS(Audio_halAoSetVolume, u32, u32)
-FINDS_NOTHING(Audio_halTestAiSetVolume, u32, u32)
-FINDS_NOTHING(Audio_halTestAoSetVolume, u32, u32)
 
 ACCEPTS(Audio_drvAecInit)
 ACCEPTS(Audio_drvAnrInit)
