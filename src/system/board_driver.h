@@ -1,4 +1,5 @@
-// Requests and records of the board driver's nodes below /dev/DDM, for lights, cameras, panel and amplifier.
+// Requests and records of the board driver's nodes below /dev/DDM, for lights, cameras, panel and
+// amplifier.
 #pragma once
 
 #include "dsp/types.h"
