@@ -85,7 +85,8 @@ struct AUDIO_LOOP_RING {
     std::mutex lock;
     u32 wIdx; // moved by the distribution thread of the channel that listens
     u32 rIdx; // moved by the playback thread that plays it
-    u8 slot[slotCnt][AUDIO_TALK_FRAME_MAX]; // filled and read without the lock
+    // The slot before rIdx stays as it is: the playback thread may still read it, without the lock.
+    u8 slot[slotCnt][AUDIO_TALK_FRAME_MAX];
 };
 
 struct AUDIO_UPLINE_CHN {
@@ -114,18 +115,14 @@ struct AUDIO_UPLINE_CHN {
     std::atomic<u32> kwsEnable;
     std::atomic<u32> dvprEnable;
 
-    std::atomic<u32> isNewStream; // 1: the next frame gets the time of SAL_getTimeOfJiffies
-
     // Coders of the distribution thread; the status tables show their buffers.
     AUDIO_CODEC_HNDL stSdkTbEnc;
     AUDIO_CODEC_HNDL stAudTbEnc;
 
     AUDIO_LOOP_RING loopRing;
 
-    bool isListenedTo() const
-    {
-        return stSdkTb.enable || stAudTb.enable || loopEnable || kwsEnable || dvprEnable;
-    }
+    bool hasTalkListener() const { return stSdkTb.enable || stAudTb.enable || loopEnable; }
+    bool isListenedTo() const { return hasTalkListener() || kwsEnable || dvprEnable; }
 };
 
 // --- To the speaker or the line output -----------------------------------------------------------

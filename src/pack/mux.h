@@ -49,7 +49,12 @@ struct MUX_OUT_INFO {
 static_assert(sizeof(MUX_OUT_INFO) == 16);
 
 /** Frame types of MUX_IN_DATA_BUFF. */
-enum MuxFrameType : u32 { MUX_FRAME_OTHER = 1, MUX_FRAME_KEY = 3, MUX_FRAME_PRIVATE = 5 };
+enum MuxFrameType : u32 {
+    MUX_FRAME_OTHER = 1,
+    MUX_FRAME_KEY = 3,
+    MUX_FRAME_AUDIO = 4,
+    MUX_FRAME_PRIVATE = 5,
+};
 
 constexpr u32 MUX_NALU_MAX = 5;
 
