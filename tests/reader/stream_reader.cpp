@@ -92,9 +92,21 @@ public:
     std::vector<test::StreamPacket> readRtp(std::span<const u8> packets,
                                             VIDEO_ENC_TYPE codec) override
     {
-        std::string description = "v=0\no=- 0 0 IN IP4 127.0.0.1\ns=test\nc=IN IP4 127.0.0.1\n"
-                                  "t=0 0\nm=video 5004 RTP/AVP 96\na=rtpmap:96 ";
-        description += codec == VIDEO_ENC_TYPE_H265 ? "H265/90000\n" : "H264/90000\n";
+        const std::string name = codec == VIDEO_ENC_TYPE_H265 ? "H265" : "H264";
+        return readRtp(packets, 96, "m=video 5004 RTP/AVP 96\na=rtpmap:96 " + name + "/90000\n");
+    }
+
+    std::vector<test::StreamPacket> readRtpSound(std::span<const u8> packets) override
+    {
+        return readRtp(packets, 8, "m=audio 5004 RTP/AVP 8\n");
+    }
+
+    std::vector<test::StreamPacket> readRtp(std::span<const u8> packets, u32 payloadType,
+                                            const std::string &media)
+    {
+        const std::string description = "v=0\no=- 0 0 IN IP4 127.0.0.1\ns=test\n"
+                                        "c=IN IP4 127.0.0.1\nt=0 0\n" +
+                                        media;
         bool isRead = false;
         auto nextText = [&](u32) {
             std::span<const u8> bytes(reinterpret_cast<const u8 *>(description.data()),
@@ -108,7 +120,7 @@ public:
                 const u8 *prefix = packets.data() + position;
                 u32 length = prefix[2] | prefix[3] << 8;
                 position += length;
-                if ((prefix[5] & 0x7F) == 96)
+                if ((prefix[5] & 0x7F) == payloadType)
                     return {prefix + 4, length - 4};
             }
             return {};

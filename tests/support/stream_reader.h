@@ -33,6 +33,8 @@ public:
     /** Video packets as the pools hold them, each behind its 4-byte prefix. */
     virtual std::vector<StreamPacket> readRtp(std::span<const u8> packets,
                                               VIDEO_ENC_TYPE codec) = 0;
+    /** The same for A-law. */
+    virtual std::vector<StreamPacket> readRtpSound(std::span<const u8> packets) = 0;
 
     virtual std::vector<DecodedPicture> decode(const std::vector<StreamPacket> &packets,
                                                VIDEO_ENC_TYPE codec) = 0;

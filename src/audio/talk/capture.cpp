@@ -89,9 +89,8 @@ struct Capture {
     AUDIO_UPLINE_CHN &up;
     AUDIO_HAL_FRAME frame = {};
     dsp::Microphone::Block micBuf = {};
-    dsp::Microphone::Block refBuf =
-        {};                     // of the line input, on some boards with the speaker's part in it
-    dsp::Microphone voice = {}; // of channel 0
+    dsp::Microphone::Block refBuf = {}; // line input; some boards add the speaker's part
+    dsp::Microphone voice = {};         // of channel 0
     AUDIO_DUP_FRAME stDupFrame = {};
     dsp::FrameTime frameTime;
     dsp::MeanTime fetchTime;
