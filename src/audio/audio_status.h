@@ -37,7 +37,10 @@ constexpr u32 AUDIO_CHN_MAX = 2;
 constexpr u32 AUDIO_DEVICE_RATE = 16000;
 constexpr u32 AUDIO_TALK_RATE = 8000;
 
-/** The largest frame of 40 ms: 48,000 Hz. Talk and loop-back have at most the device's rate. */
+/** All sound is handled in frames of 40 ms. */
+constexpr u32 AUDIO_FRAMES_PER_SECOND = 25;
+
+/** The largest frame: 48,000 Hz. Talk and loop-back have at most the device's rate. */
 constexpr u32 AUDIO_FRAME_MAX = 3840;
 constexpr u32 AUDIO_TALK_FRAME_MAX = 1280;
 
@@ -236,10 +239,10 @@ AUDIO_DRV_STATUS *Audio_getDrvStatus();
 
 namespace dsp {
 
-/** Bytes of a frame of 40 ms, one channel. */
+/** Bytes of a frame, one channel. */
 constexpr u32 audioFrameBytes(u32 sampleRate)
 {
-    return sampleRate / 25 * 2;
+    return sampleRate / AUDIO_FRAMES_PER_SECOND * 2;
 }
 
 /** Whether the host has asked for the channel before DSP-init. */

@@ -23,7 +23,6 @@ struct TalkHost : TestHost {
     {
         constexpr AUDIO_HAL_PRM device = {AUDIO_DEVICE_RATE, 16, 2, 25, 2048};
         status.stAudAttr.chnNum = channels;
-        status.stAudAttr.frameRate = device.frameRate;
         EXPECT_EQ(Sys_tskCreate(boardType), 0);
         EXPECT_EQ(Audio_halSetParam(&device), 0);
         EXPECT_EQ(Audio_halCreateDev(channels), 0);

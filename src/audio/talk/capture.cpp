@@ -183,8 +183,7 @@ void sendFrame(Capture &capture, u32 rate, const i16 *samples)
         LOG_ERROR("Audio_drvVolControl failed!");
         return;
     }
-    frame.pts =
-        capture.frameTime.next(g_stAudioDrvStatus.stAudAttr.frameRate, SAL_getTimeOfJiffies());
+    frame.pts = capture.frameTime.next(AUDIO_FRAMES_PER_SECOND, SAL_getTimeOfJiffies());
     dsp::dumpAudio(up.dumpPcm, frame.data, frame.dataLen, "Audio_UpLine_chn%d.pcm", chan);
     up.dumpPcm.count += up.dumpPcm.enable != 0;
     if (up.hasTalkListener())

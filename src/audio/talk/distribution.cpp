@@ -67,9 +67,9 @@ void findListeners(Distribution &dist)
 }
 
 /** False when the coder needs more samples first, or fails. */
-bool encode(Distribution &dist, AUDIO_CODEC_HNDL &coder, u32 enType, AUDIO_CODED_FRAME &coded)
+bool encode(Distribution &dist, AUDIO_CODEC_HNDL &coder, u32 enType, dsp::CodedSound &coded)
 {
-    constexpr u32 frameMs = 40;
+    constexpr u32 frameMs = 1000 / AUDIO_FRAMES_PER_SECOND;
     const AUDIO_DUP_FRAME &frame = dist.frame;
     // The output begins with what the coder has kept of earlier frames.
     const u32 kept = coder.clearReq || coder.enType != enType ? 0 : coder.workFill;
@@ -86,7 +86,7 @@ bool encode(Distribution &dist, AUDIO_CODEC_HNDL &coder, u32 enType, AUDIO_CODED
     coded = {.data = coder.outAddr,
              .length = coder.outLen,
              .enType = enType,
-             .sampleRate = frame.dataLen * 1000 / frameMs / sizeof(i16),
+             .sampleRate = frame.dataLen / sizeof(i16) * AUDIO_FRAMES_PER_SECOND,
              .pts = frame.pts - kept * frameMs / frame.dataLen};
     return true;
 }
@@ -94,7 +94,7 @@ bool encode(Distribution &dist, AUDIO_CODEC_HNDL &coder, u32 enType, AUDIO_CODED
 void sendToHost(Distribution &dist)
 {
     AUDIO_UPLINE_CHN &up = dist.up;
-    AUDIO_CODED_FRAME coded;
+    dsp::CodedSound coded;
     if (!encode(dist, up.stSdkTbEnc, up.stSdkTb.enType, coded))
         return;
     dsp::dumpAudio(up.dumpStream, coded.data, coded.length, "Audio_UpLine_SdkTB_Chn%d.stream",
@@ -116,16 +116,15 @@ void sendToHost(Distribution &dist)
 void sendToStreams(Distribution &dist)
 {
     AUDIO_UPLINE_CHN &up = dist.up;
-    AUDIO_CODED_FRAME coded;
+    dsp::CodedSound coded;
     if (!encode(dist, up.stAudTbEnc, up.stAudTb.enType, coded))
         return;
     dsp::dumpAudio(up.dumpStream, coded.data, coded.length, "Audio_UpLine_AudTB_Chn%d.stream",
                    dist.chan);
-    Audio_drvFramePack(dist.chan, &coded);
+    dsp::packSound(dist.chan, coded);
 }
 
-/** Puts the frame into the ring, unless that is full. Its reader still uses the slot behind rIdx.
- */
+/** False when the ring is full: its reader may still use the slot before rIdx. */
 bool putIntoLoop(AUDIO_LOOP_RING &ring, const AUDIO_DUP_FRAME &frame)
 {
     std::lock_guard guard(ring.lock);

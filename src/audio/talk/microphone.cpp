@@ -38,8 +38,8 @@ void dsp::Microphone::forget()
 void dsp::Microphone::hear(const Block &sound, const Block &echo, u32 talkRate, bool isLineInActive)
 {
     const bool isForTalk = up.hasTalkListener() || up.dumpPcm.enable;
+    const bool isForWideTalk = isForTalk && talkRate == AUDIO_DEVICE_RATE;
     const bool isForSpeech = up.kwsEnable || up.dvprEnable;
-    const bool isWide = talkRate == AUDIO_DEVICE_RATE;
     if (!isForTalk || talkRate != talkRate_)
         aecTalkBuf.fill = 0;
     if (!isForSpeech)
@@ -47,11 +47,11 @@ void dsp::Microphone::hear(const Block &sound, const Block &echo, u32 talkRate, 
     talkRate_ = talkRate;
     up.bypassAec = down.curSource != AUDIO_CUR_NONE;
 
-    if ((isForSpeech || isWide) &&
-        !cleanWide(sound, echo, isForTalk && isWide, isForSpeech, isLineInActive))
+    if ((isForSpeech || isForWideTalk) &&
+        !cleanWide(sound, echo, isForWideTalk, isForSpeech, isLineInActive))
         return;
     sendSpeech();
-    if (isForTalk && !isWide)
+    if (isForTalk && !isForWideTalk)
         cleanNarrow(sound, echo, isLineInActive);
 }
 

@@ -16,18 +16,18 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
-struct AUDIO_PACKERS {
+struct Packers {
     u32 psHandle; // channels of MuxControl, or VENC_NO_PACKER
     u32 rtpHandle;
     u32 packOutSize;
     u8 *packOutBuf;
     bool isRecording; // into the MP4 file of the channel's stream
 };
-AUDIO_PACKERS channelPackers[AUDIO_CHN_MAX];
+Packers channelPackers[AUDIO_CHN_MAX];
 
 constexpr u32 recordedStreams = 2; // main and sub: the third one's record pool gets no sound
 
-bool createPackers(u32 chan, AUDIO_PACKERS &packers)
+bool createPackers(u32 chan, Packers &packers)
 {
     const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
     const u32 flags = para.mainPackFlag | para.subPackFlag;
@@ -63,7 +63,7 @@ bool createPackers(u32 chan, AUDIO_PACKERS &packers)
     return true;
 }
 
-MUX_IN_DATA_BUFF describe(const AUDIO_CODED_FRAME &frame, const AUDIO_PACKERS &packers)
+MUX_IN_DATA_BUFF describe(const dsp::CodedSound &frame, const Packers &packers)
 {
     MUX_IN_DATA_BUFF in = {};
     in.pNaluAddr[0] = frame.data;
@@ -88,7 +88,7 @@ bool pack(MUX_IN_DATA_BUFF &in, u32 handle)
 }
 
 /** Hands the frame to each encryption of a stream that carries it live. */
-void encrypt(const AUDIO_UPLINE_CHN &up, const AUDIO_CODED_FRAME &frame)
+void encrypt(const AUDIO_UPLINE_CHN &up, const dsp::CodedSound &frame)
 {
     for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
         const AUDIO_STREAM_PACK &carrier = up.streamTbl[0][stream];
@@ -170,16 +170,16 @@ void Audio_drvFrameMp4Pack(u32 chan, MUX_IN_DATA_BUFF &in)
 
 i32 Audio_drvPackCreate(u32 chan)
 {
-    AUDIO_PACKERS &packers = channelPackers[chan];
+    Packers &packers = channelPackers[chan];
     packers.psHandle = packers.rtpHandle = VENC_NO_PACKER;
     return createPackers(chan, packers) ? 0 : -1;
 }
 
-void Audio_drvFramePack(u32 chan, const AUDIO_CODED_FRAME *frame)
+void dsp::packSound(u32 chan, const CodedSound &frame)
 {
     AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
-    encrypt(up, *frame);
-    MUX_IN_DATA_BUFF in = describe(*frame, channelPackers[chan]);
+    encrypt(up, frame);
+    MUX_IN_DATA_BUFF in = describe(frame, channelPackers[chan]);
     if (up.stAudTb.rtpPack)
         Audio_drvFrameRtpPack(chan, in);
     if (up.stAudTb.psPack)

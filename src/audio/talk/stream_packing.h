@@ -4,8 +4,18 @@
 
 #include "dsp/types.h"
 
+extern "C" {
+/** Makes the channel's packers. */
+i32 Audio_drvPackCreate(u32 chan);
+
+/** Completes the MP4 file of a recording that has been switched off. */
+void Audio_drvBackOut(u32 chan);
+}
+
+namespace dsp {
+
 /** A coded frame. */
-struct AUDIO_CODED_FRAME {
+struct CodedSound {
     const u8 *data;
     u32 length;
     u32 enType; // AUDIO_ENC_TYPE
@@ -13,13 +23,7 @@ struct AUDIO_CODED_FRAME {
     u64 pts; // milliseconds
 };
 
-extern "C" {
-/** Makes the channel's packers. */
-i32 Audio_drvPackCreate(u32 chan);
-
 /** Into the pools and the encryption of all streams that carry the channel's sound. */
-void Audio_drvFramePack(u32 chan, const AUDIO_CODED_FRAME *frame);
+void packSound(u32 chan, const CodedSound &frame);
 
-/** Completes the MP4 file of a recording that has been switched off. */
-void Audio_drvBackOut(u32 chan);
-}
+} // namespace dsp
