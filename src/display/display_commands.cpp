@@ -143,5 +143,7 @@ i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param)
         }
         chan = 0;
     }
-    return dsp::runCommand(display, cmd, chan, param) == 0 ? 0 : -1;
+    i32 result = dsp::runCommand(display, cmd, chan, param);
+    bool isOwnAnswer = cmd == HOST_CMD_DISP_SET_FBE || cmd == HOST_CMD_DISP_SET_THERMO_PARAM;
+    return result == 0 || isOwnAnswer ? result : -1;
 }

@@ -215,6 +215,41 @@ TEST(Capture, StandbyKeepsOneWatchdogTask)
     EXPECT_EQ(SoftDog_tskUnRegister(captureTask), -1);
 }
 
+TEST(Capture, AWakeUpDoesNotTakeThePlaceOfTheStart)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    for (u32 chan : {0, 1})
+        EXPECT_EQ(host.send(HOST_CMD_SENSOR_START, chan), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    for (u32 chan : {0, 1}) {
+        ASSERT_EQ(Capt_drvSetPullOut(chan, 1), 0);
+        EXPECT_TRUE(givesFrames(chan)) << chan;
+    }
+    EXPECT_EQ(board::callCount("ISP_Create"), 1U);
+}
+
+class RefusedStandby : public testing::TestWithParam<u32> {}; // one board for each way to sleep
+
+TEST_P(RefusedStandby, LeavesTheCameraAsItWas)
+{
+    TestHost host(GetParam());
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    constexpr u32 switches[] = {ISP_ENABLE_I, ISP_AE_EN_I, ISP_FACE_AE_EN_I};
+    for (u32 key : switches)
+        ASSERT_EQ(host.send(HOST_CMD_SET_ISP_PARAM, 0, CAPT_ISP_KEY_PRM{key, 1}), 0);
+
+    board::failNext("vendor_isp_set_common");
+    EXPECT_EQ(host.send(HOST_CMD_SENSOR_STOP), 0);
+    EXPECT_EQ(board::callCount("vendor_isp_set_common"), 1U);
+    EXPECT_TRUE(g_stCaptDrvCtrl.chn[0].started);
+    for (u32 key : switches)
+        EXPECT_EQ(ispValue(0, key), 1U) << key;
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, RefusedStandby, testing::Values(108, 121));
+
 TEST(Capture, LightAndIspFollowTheHost)
 {
     TestHost host(108);
@@ -283,4 +318,9 @@ TEST(Capture, ShellCommandsReachTheCameras)
     EXPECT_EQ(ispValue(0, 144), 41U);
     EXPECT_EQ(board::calls("/dev/DDM/icr 0x40044901").back().word(), 0U); // only 1 opens the filter
     EXPECT_FALSE(g_stCaptDrvCtrl.chn[0].started);
+
+    board::clearCalls();
+    std::string endless = "getreg 1 fff0 4000000000";
+    EXPECT_EQ(Capt_drvProcProcess(endless.data()), 0);
+    EXPECT_EQ(board::callCount("vendor_isp_get_common"), 16U) << "up to the last address";
 }

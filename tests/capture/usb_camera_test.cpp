@@ -3,6 +3,9 @@
 
 #include <fcntl.h>
 #include <linux/videodev2.h>
+#include <sys/resource.h>
+#include <sys/select.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
@@ -12,6 +15,7 @@
 #include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/memory/blocks.h"
+#include "capture/capt_shell.h"
 #include "capture/usb_cam_capt.h"
 #include "capture/usb_cam_dump.h"
 #include "capture/vi_usb_camera.h"
@@ -110,6 +114,35 @@ TEST_F(UsbCapture, StopEndsASearchAndASilentWait)
     EXPECT_EQ(SAL_memTotalLen(), memory);
 }
 
+TEST_F(UsbCapture, RevivesACameraThatHangsButStillOpens)
+{
+    board::plugUsbCamera(0);
+    ASSERT_EQ(start(), 0);
+    EXPECT_TRUE(picturesFlow());
+    board::plugUsbCamera(-1); // errors follow at once
+    EXPECT_TRUE(waitUntil([] { return test::logged("Node '/dev/video0' do not exist") > 0; }));
+    board::hangUsbCamera();
+    board::plugUsbCamera(1);
+    std::string frame = board::nodeRequest("/dev/video1", VIDIOC_DQBUF);
+    EXPECT_TRUE(waitUntil([&] { return board::callCount(frame) > 0; }));
+    EXPECT_EQ(stop(), 0);
+}
+
+TEST_F(UsbCapture, TheShellDoesNotWaitForACamera)
+{
+    board::plugUsbCamera(-1);
+    auto shell = [](std::string text) { return Capt_drvProcProcess(text.data()); };
+    EXPECT_EQ(shell("usbcam start"), 0);
+    EXPECT_TRUE(waitUntil([] { return test::logged("Node '/dev/video0' do not exist") > 0; }));
+    EXPECT_EQ(shell("usbcam stop"), 0);
+    EXPECT_TRUE(waitUntil([] { return test::logged("usbCapt_drvFrameStart fail!") > 0; }));
+
+    board::plugUsbCamera(0);
+    EXPECT_EQ(shell("usbcam start"), 0);
+    EXPECT_TRUE(picturesFlow());
+    EXPECT_EQ(shell("usbcam stop"), 0);
+}
+
 TEST_F(UsbCapture, StopEndsAlsoTheStartThatFollowsAtOnce)
 {
     board::plugUsbCamera(-1);
@@ -180,4 +213,16 @@ TEST(UsbCameraDevice, RefusesWhatTheDriverCannotMeanAndRevivesAHungCamera)
     ASSERT_EQ(usbCamCapt_drvDevStart("/dev/video0"), 0);
     EXPECT_EQ(read(), 0);
     usbCamCapt_drvDevExit();
+}
+
+TEST(UsbCameraDevice, WorksForAHostWithManyOpenFiles)
+{
+    rlimit limit = {2048, 2048};
+    if (setrlimit(RLIMIT_NOFILE, &limit) != 0)
+        GTEST_SKIP() << "no descriptor above 1023 here";
+    for (u32 i = 0; i < FD_SETSIZE; i++)
+        ASSERT_GE(dup(STDOUT_FILENO), 0);
+    ASSERT_EQ(usbCamCapt_drvDevStart("/dev/video0"), 0);
+    EXPECT_EQ(VI_usbCam_check_files(), 0);
+    EXPECT_EQ(usbCamCapt_drvDevExit(), 0);
 }

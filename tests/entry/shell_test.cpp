@@ -136,16 +136,17 @@ TEST(Shell, RefusesClientsAndRequestsThatBreakTheRules)
     EXPECT_EQ(client.receive(), "analysis shell cmd failed!\n") << "too many arguments";
 }
 
-TEST(Shell, OneSilentClientDoesNotBlockTheNext)
+TEST(Shell, SilentClientsHardlyDelayTheNext)
 {
     ASSERT_EQ(System_ProcDspTsk(), 0);
+    auto start = std::chrono::steady_clock::now();
+    Client mute[8]; // they connect, and that is all
     Client silent;
     silent.receive();
     silent.sendHeader(100, 2, 8, 9); // and no body
-    auto start = std::chrono::steady_clock::now();
     Client next;
     EXPECT_NE(next.receive(), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(7));
     EXPECT_EQ(silent.receive(), "");
 }
 

@@ -105,6 +105,8 @@ TEST(SharedMemory, GivesRingsToHostsThatBringNone)
     EXPECT_EQ(hostRing[0], 7);
     EXPECT_EQ(para.decShareBuf[3].pVirtAddr, nullptr);
     EXPECT_EQ(decodeMemory[0], 0) << "its reader may still be at work";
+    ASSERT_EQ(System_commonDspShareBuffInit(), 0);
+    EXPECT_EQ(para.decShareBuf[3].pVirtAddr, decodeMemory);
 }
 
 TEST(SharedMemory, RefusesALengthThatWraps)
