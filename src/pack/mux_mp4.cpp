@@ -14,7 +14,7 @@ namespace dsp {
 namespace {
 
 /** The stream's description with what the frame says of its own kind. */
-MP4MUX_STREAM_INFO describe(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, PackFrameType type)
+MP4MUX_STREAM_INFO describe(const MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, PackFrameType type)
 {
     MP4MUX_STREAM_INFO stream = chan.mp4.stream;
     if (in.bVideo) {
@@ -27,7 +27,7 @@ MP4MUX_STREAM_INFO describe(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, PackFram
         stream.height = in.uiHeight;
     } else if (type == PACK_FRAME_AUDIO) {
         stream.audioCodec = audioCodecNumbers(in.uiAudioType).mp4Codec;
-        stream.sampleRate = packedSampleRate(in.uiSampleRate, stream.sampleRate);
+        stream.sampleRate = packedSampleRate(in.uiSampleRate, defaultSampleRate);
     }
     return stream;
 }
@@ -46,17 +46,12 @@ u32 followStream(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, PackFrameType type)
     return status;
 }
 
-/** The recording's clock in milliseconds; a repeated time stamp counts as one frame period. */
+/** The frame's time in milliseconds. One that repeats its time stamp moves all behind it. */
 u32 recordingTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
-    if (chan.mp4Clock == 0)
-        chan.mp4Clock = static_cast<u32>(in.u64Pts);
-    else if (in.bVideo && in.u64Pts == chan.lastVideoPts)
-        chan.mp4Clock += in.uiFps ? 1000 / in.uiFps : 40;
-    else
-        chan.mp4Clock += static_cast<u32>(in.u64Pts - chan.lastMp4Pts);
-    chan.lastMp4Pts = in.u64Pts;
-    return chan.mp4Clock;
+    if (in.bVideo && chan.isMp4Started && in.u64Pts == chan.lastVideoPts)
+        chan.mp4Delay += in.uiFps ? 1000 / in.uiFps : 40;
+    return static_cast<u32>(in.u64Pts) + chan.mp4Delay;
 }
 
 /** The clock of the frame's kind: 90 kHz for pictures, the sample rate for sound. */
@@ -81,7 +76,7 @@ i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
         return MUX_ERR_NEED_DATA;
     }
     if (u32 status = dsp::followStream(chan, in, type)) {
-        LOG_ERROR("MP4 stream changes, ret = %x", status);
+        LOG_ERROR("MP4 stream can't change, ret = %x", status);
         return MUX_GetErrCode(MUX_MP4, status);
     }
 

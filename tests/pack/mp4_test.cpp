@@ -57,7 +57,7 @@ public:
         in.bVideo = 0;
         in.uiFrameType = 4;
         in.uiAudioType = codec;
-        in.uiSampleRate = 8000;
+        in.uiSampleRate = codec == AUDIO_ENC_TYPE_AAC ? 16000 : 8000;
         return in;
     }
 
@@ -106,11 +106,12 @@ TEST(Mp4, KeepsPicturesAndSoundTogether)
         u32 video;
         u32 audio;
         u32 soundMs;
+        u32 sampleRate;
     };
     Recording recording;
-    for (Case each : {Case{VIDEO_ENC_TYPE_H264, AUDIO_ENC_TYPE_G711A, 40},
-                      Case{VIDEO_ENC_TYPE_H265, AUDIO_ENC_TYPE_AAC, 128},
-                      Case{VIDEO_ENC_TYPE_H264, AUDIO_ENC_TYPE_G711U, 40}}) {
+    for (Case each : {Case{VIDEO_ENC_TYPE_H264, AUDIO_ENC_TYPE_G711A, 40, 8000},
+                      Case{VIDEO_ENC_TYPE_H265, AUDIO_ENC_TYPE_AAC, 64, 16000},
+                      Case{VIDEO_ENC_TYPE_H264, AUDIO_ENC_TYPE_G711U, 40, 8000}}) {
         SCOPED_TRACE(each.audio);
         constexpr u32 length = 10'240, soundStart = 1'280;
         for (u32 ms = 0; ms < length; ms += 8) {
@@ -124,7 +125,7 @@ TEST(Mp4, KeepsPicturesAndSoundTogether)
         EXPECT_EQ(film.tracks[0].length, length);
         EXPECT_EQ(film.tracks[0].width, 1280U);
         EXPECT_NEAR(film.tracks[1].length, length, 40);
-        EXPECT_EQ(film.tracks[1].sampleRate, 8000U);
+        EXPECT_EQ(film.tracks[1].sampleRate, each.sampleRate);
         for (const test::StreamPacket &packet : film.packets)
             if (!packet.isVideo) {
                 EXPECT_EQ(packet.pts, soundStart * 90);
@@ -141,7 +142,7 @@ TEST(Mp4, RefusedFramesLeaveNoTrace)
     auto refuse = [&](MUX_IN_DATA_BUFF in) { return MuxControl(MUX_Process, &in, nullptr); };
     EXPECT_EQ(refuse(packer.frame(slice, 960)), MUX_ERR_NEED_DATA) << "begins with a key frame";
     EXPECT_EQ(refuse(recording.sound(soundFrame, 960, AUDIO_ENC_TYPE_G726)), MUX_ERR_STREAM);
-    recording.addSound(980);
+    recording.addSound(1000);
     recording.addPicture(1000, true);
 
     MUX_IN_DATA_BUFF tooLarge = packer.keyFrame({}, sps, pps, slice, 1040);
@@ -164,8 +165,10 @@ TEST(Mp4, RefusedFramesLeaveNoTrace)
     const u32 length = recording.indexLength();
     EXPECT_EQ(recording.readIndex(length - 1), MUX_ERR_NO_MEM);
     EXPECT_EQ(recording.indexLength(), length);
-    recording.end();
+    const test::Film film = recording.end();
     EXPECT_EQ(recording.indexLength(), length);
+    EXPECT_EQ(film.packets[0].pts, 0);
+    EXPECT_EQ(film.packets[1].pts, 0) << "the sound before the first picture is as old";
 }
 
 // --- The muxer's other ways --------------------------------------------------------------------
@@ -196,9 +199,12 @@ public:
         return MP4MUX_Create(&param, &handle_);
     }
 
-    u32 add(u32 type, u32 time, const Bytes &frame)
+    /** `showing`: from decoding to showing. */
+    u32 add(u32 type, u32 time, const Bytes &frame, i32 showing = 0)
     {
         call = {};
+        call.cts_offset = std::abs(showing);
+        call.cts_negative = showing < 0;
         call.frame_type = type;
         call.key_frame = type == PACK_FRAME_KEY;
         call.time_stamp = time;
@@ -420,18 +426,76 @@ TEST(Mp4, TablesCountAsTheFormatWants)
     EXPECT_EQ(wordsOf(index, "mdhd")[3], 80U);
     EXPECT_EQ(wordsOf(index, "mvhd").back(), 2U) << "no sound came";
 
-    // Another film: a time that comes twice, pictures that are not shown as they come, and sound.
+    // Another film, with sound, a time that comes twice, and pictures that are not shown as they
+    // come.
     for (u32 i = 0; i < 100; i++)
         EXPECT_EQ(muxer.add(PACK_FRAME_AUDIO, 40 * i, Bytes(320)), MP4MUX_OK);
-    for (u32 time : {0, 40, 80, 80})
-        EXPECT_EQ(muxer.add(PACK_FRAME_OTHER, time, time ? small : large), MP4MUX_OK);
+    EXPECT_EQ(muxer.add(PACK_FRAME_OTHER, 0, large), MP4MUX_OK);
+    EXPECT_EQ(muxer.add(PACK_FRAME_OTHER, 40, small, 40), MP4MUX_OK);
+    EXPECT_EQ(muxer.add(PACK_FRAME_OTHER, 80, small, -40), MP4MUX_OK);
+    EXPECT_EQ(muxer.add(PACK_FRAME_OTHER, 80, small), MP4MUX_OK);
     EXPECT_EQ(muxer.buildIndex(index), MP4MUX_OK);
     EXPECT_EQ(wordsOf(index, "stts"), (Words{1, 4, 40}));
     EXPECT_EQ(wordsOf(index, "stsz"), (Words{0, 4, 120, 100, 100, 100}));
+    EXPECT_EQ(wordsOf(index, "ctts"), (Words{4, 1, 0, 1, 40, 1, u32(-40), 1, 0}));
     EXPECT_EQ(wordsOf(index, "stts", 1), (Words{1, 32000, 1}));
     EXPECT_EQ(wordsOf(index, "stsc", 1), (Words{1, 1, 320, 1}));
     EXPECT_EQ(wordsOf(index, "stsz", 1), (Words{1, 32000}));
     EXPECT_EQ(wordsOf(index, "mdhd", 1), (Words{0, 0, 8000, 31680, 0}));
+}
+
+TEST(Mp4, TextAndPrivateDataHaveTheirOwnTracks)
+{
+    Muxer muxer(MP4MUX_MODE_NORMAL, 0, PACK_STREAM_AAC);
+    muxer.param.stream.trackFlags = PACK_HAS_AUDIO | PACK_HAS_PRIVATE | MP4MUX_HAS_TEXT;
+    muxer.param.stream.sampleRate = 48000;
+    muxer.param.stream.extraAudioChannels = 1;
+    EXPECT_EQ(muxer.create(), MP4MUX_ERR_ARGUMENT) << "no codecs";
+    muxer.param.stream.privateCodec = PACK_STREAM_PRIVATE;
+    muxer.param.stream.textCodec = 205;
+    ASSERT_EQ(muxer.create(), MP4MUX_OK);
+
+    const Bytes text = {'a', 'b', 'c'}, data = {1, 2, 3, 4};
+    EXPECT_EQ(muxer.add(PACK_FRAME_KEY, 0, data), MP4MUX_OK) << "no pictures are wanted";
+    EXPECT_EQ(muxer.call.out_len, 0U);
+    for (u32 time : {0, 1000}) {
+        EXPECT_EQ(muxer.add(MP4MUX_FRAME_TEXT, time, text), MP4MUX_OK);
+        const Bytes sample = muxer.output();
+        EXPECT_EQ(Bytes(sample.end() - 5, sample.end()), (Bytes{0, 3, 'a', 'b', 'c'}));
+        EXPECT_EQ(muxer.add(PACK_FRAME_PRIVATE, time, data), MP4MUX_OK);
+        EXPECT_EQ(muxer.output(), (Bytes{0, 0, 0, 12, 'm', 'd', 'a', 't', 1, 2, 3, 4}));
+        EXPECT_EQ(muxer.add(PACK_FRAME_AUDIO, time, data), MP4MUX_OK);
+    }
+    Bytes index;
+    EXPECT_EQ(muxer.buildIndex(index), MP4MUX_OK);
+    for (u32 track : {0, 1, 2})
+        EXPECT_EQ(wordsOf(index, "tkhd", track)[2], track + 1);
+    const u8 config[] = {0x05, 0x80, 0x80, 0x80, 2, 0x11, 0x90}; // AAC, 48 kHz, two channels
+    EXPECT_NE(std::ranges::search(index, config).begin(), index.end());
+}
+
+TEST(Mp4, BrokenFramesAreRefused)
+{
+    const struct {
+        u32 type;
+        Bytes frame;
+        u32 status;
+    } cases[] = {
+        {7, {1}, MP4MUX_ERR_UNSUPPORTED},
+        {PACK_FRAME_KEY, {0, 0, 1}, MP4MUX_ERR_STREAM},
+        {PACK_FRAME_KEY, {0, 0, 2, 0x65, 1}, MP4MUX_ERR_STREAM},
+        {PACK_FRAME_KEY, {0, 0, 1, 0, 0, 1, 0x65}, MP4MUX_ERR_STREAM},
+        {PACK_FRAME_KEY, {0, 0, 1, 0x65, 0, 0, 0, 1, 0, 0, 1, 0x65}, MP4MUX_ERR_STREAM},
+        {PACK_FRAME_KEY, makeUnit({0x67}, 4 + 255), MP4MUX_ERR_INTERNAL},
+        {PACK_FRAME_KEY, makeUnit({0x65}, 30'000), MP4MUX_ERR_SPACE},
+        {PACK_FRAME_KEY, makeUnit({0x67}, 4 + 254), MP4MUX_OK},
+    };
+    Muxer muxer(MP4MUX_MODE_PREINDEX);
+    ASSERT_EQ(muxer.create(), MP4MUX_OK);
+    for (const auto &each : cases) {
+        EXPECT_EQ(muxer.add(each.type, 0, each.frame), each.status) << each.frame.size();
+        EXPECT_EQ(muxer.call.out_len, 0U);
+    }
 }
 
 TEST(Mp4, SegmentBeginsWithItsOwnIndex)
