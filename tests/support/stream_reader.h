@@ -23,6 +23,18 @@ struct DecodedPicture {
     std::vector<u8> luma; // rows without padding
 };
 
+/** An MP4 film. */
+struct Film {
+    struct Track {
+        u32 length; // milliseconds from the film's start to the track's end
+        u32 width;
+        u32 height;
+        u32 sampleRate;
+    };
+    std::vector<Track> tracks;
+    std::vector<StreamPacket> packets; // streamId is the track's, NAL units have start codes
+};
+
 class StreamReader {
 public:
     virtual ~StreamReader() = default;
@@ -35,6 +47,8 @@ public:
                                               VIDEO_ENC_TYPE codec) = 0;
     /** The same for A-law. */
     virtual std::vector<StreamPacket> readRtpSound(std::span<const u8> packets) = 0;
+
+    virtual Film readFilm(std::span<const u8> file) = 0;
 
     virtual std::vector<DecodedPicture> decode(const std::vector<StreamPacket> &packets,
                                                VIDEO_ENC_TYPE codec) = 0;
