@@ -136,6 +136,7 @@ TEST(TalkBackAgain, BeginsWithNothingOfTheLastTalk)
 
     host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
     host.microphone.stSdkTb.enable = 1;
-    const std::vector<i16> heard = decode(AUDIO_ENC_TYPE_AAC, host.hear(2 * unitBytes));
-    EXPECT_LT(test::strength(std::span(heard).first(2048), oldHertz, 8000), 10);
+    const std::vector<i16> heard = decode(AUDIO_ENC_TYPE_AAC, host.hear(3 * unitBytes));
+    EXPECT_FALSE(heard.empty());
+    EXPECT_LT(test::strength(heard, oldHertz, AUDIO_TALK_RATE), 10);
 }
