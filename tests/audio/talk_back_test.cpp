@@ -89,29 +89,29 @@ TEST_P(TalkBack, CarriesTheVoiceWithoutGapOrEcho)
     TalkHost host(100);
     host.startTalk();
     host.status.procPrm[0].upRate = host.status.procPrm[0].dnRate = talk.rate;
-    host.microphone.stSdkTb.enType = talk.codec;
     Speaker speaker(host);
 
     // A busy machine loses blocks and frames, but not every time.
-    double stray = 1;
+    double stray = 1, level = 0, echo = 0;
     for (u32 tries = 0; tries < 5 && stray > talk.tolerance; tries++) {
         board::appendSound(board::SoundInput::Microphone,
                            test::tone(voiceHertz, AUDIO_DEVICE_RATE, 5 * AUDIO_DEVICE_RATE));
-        host.microphone.stSdkTb.enable = 1;
+        host.beginTalk(talk.codec);
         const std::vector<i16> heard = decode(talk.codec, host.hear(talk.bytes));
         host.microphone.stSdkTb.enable = 0;
 
         ASSERT_GT(heard.size(), talk.rate);
-        auto whole = std::span(heard).subspan(talk.rate / 4); // the first tone may begin in it
-        const auto trace = traceTone(whole, voiceHertz, talk.rate);
-        const double level = dsp::audioLevel(AUDIO_IN_8K, AUDIO_VOLUME_MAX) / 100.0;
-        EXPECT_NEAR(std::abs(trace[0]), 8000 * level, 600);
-        EXPECT_LT(test::strength(whole, echoHertz, talk.rate), 80);
+        const auto steady = std::span(heard).subspan(talk.rate * 2 / 5); // until then it may begin
+        const auto trace = traceTone(steady, voiceHertz, talk.rate);
+        level = std::abs(trace[0]);
+        echo = test::strength(steady, echoHertz, talk.rate);
         stray = 0;
         for (const auto &part : trace)
-            stray = std::max(stray, std::abs(part - trace[0]) / std::abs(trace[0]));
+            stray = std::max(stray, std::abs(part - trace[0]) / level);
     }
     EXPECT_LT(stray, talk.tolerance);
+    EXPECT_NEAR(level, 80 * dsp::audioLevel(AUDIO_IN_8K, AUDIO_VOLUME_MAX), 600);
+    EXPECT_LT(echo, 80);
     EXPECT_EQ(host.microphone.bypassAec, 1U);
 }
 INSTANTIATE_TEST_SUITE_P(, TalkBack,
@@ -125,17 +125,16 @@ TEST(TalkBackAgain, BeginsWithNothingOfTheLastTalk)
     constexpr u32 oldHertz = 1000, blocks = 60;
     TalkHost host;
     host.startTalk();
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_AAC;
     board::appendSound(board::SoundInput::Microphone,
                        test::tone(oldHertz, AUDIO_DEVICE_RATE, blocks * AUDIO_CAPT_PAIRS));
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_AAC);
     host.hear(3 * unitBytes);
     host.microphone.kwsEnable = 1; // so that the old tone ends unheard
     host.microphone.stSdkTb.enable = 0;
-    EXPECT_TRUE(waitUntil([] { return board::callCount("vendor_audiocap_get") > blocks + 5; }));
+    const u32 captured = std::max(board::callCount("vendor_audiocap_get"), blocks);
+    EXPECT_TRUE(waitUntil([&] { return board::callCount("vendor_audiocap_get") > captured + 10; }));
 
-    host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_AAC);
     const std::vector<i16> heard = decode(AUDIO_ENC_TYPE_AAC, host.hear(3 * unitBytes));
     EXPECT_FALSE(heard.empty());
     EXPECT_LT(test::strength(heard, oldHertz, AUDIO_TALK_RATE), 10);

@@ -79,8 +79,7 @@ TEST(Capture, TellsOfADeviceThatStaysSilentAndGoesOn)
     host.startTalk();
     board::failNext("hd_audiocap_start", 2);
     board::failNext("vendor_audiocap_get", 69);
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_G711U;
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     const HostEvent event = host.waitFor(STREAM_ELEMENT_SYS_ERROR);
     EXPECT_EQ(event.info.size, 0U);
     host.hear(640);
@@ -92,8 +91,7 @@ TEST(Capture, TellsOfADeviceThatStaysSilentAndGoesOn)
     host.microphone.stSdkTb.enable = 0;
     EXPECT_TRUE(waitUntil([&] { return host.microphone.aiStopped == 1; }));
     board::failNext("vendor_audiocap_get", 70);
-    host.microphone.stSdkTb.enable = 1;
-    host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     host.hear(640);
     EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_SYS_ERROR).empty()) << "counted anew";
 }
@@ -104,8 +102,7 @@ TEST(Capture, FeedsSpeechBesideTalk)
     host.startTalk();
     board::appendSound(board::SoundInput::Microphone,
                        test::tone(440, AUDIO_DEVICE_RATE, 5 * AUDIO_DEVICE_RATE));
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_G711U;
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     host.microphone.kwsEnable = 1;
     host.microphone.dumpAsrAec.enable = 1;
     host.hear(25 * 320); // more than the buffers of a block hold
@@ -140,8 +137,7 @@ TEST(Loopback, WaitsForItsReaderUntilItIsSwitchedOff)
         std::lock_guard guard(ring.lock);
         return (ring.wIdx + ring.slotCnt - ring.rIdx) % ring.slotCnt;
     };
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_G711U;
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     host.microphone.loopEnable = 1;
     EXPECT_TRUE(waitUntil([&] { return waiting() == ring.slotCnt - 1; }));
     host.microphone.loopEnable = 0;

@@ -48,6 +48,14 @@ struct TalkHost : TestHost {
         }
     }
 
+    /** The host listens from now on. */
+    void beginTalk(AUDIO_ENC_TYPE codec)
+    {
+        para.talkBackPool.HostRIdx = para.talkBackPool.DspWIdx;
+        microphone.stSdkTb.enType = codec;
+        microphone.stSdkTb.enable = 1;
+    }
+
     /** Takes the next bytes of talk from the ring. */
     std::vector<u8> hear(u32 count)
     {
