@@ -62,8 +62,8 @@ template <u32 step>
 void convertRgbPack(const u8 *src, u32 w, u32 h, u8 *luma, ChromaPlace<step, u8> chroma)
 {
     dsp::RgbPiece rows[2];
-    for (u32 x = 0; x < w; x += dsp::RgbPiece::columns) {
-        const u32 columns = std::min(dsp::RgbPiece::columns, w - x);
+    for (u32 x = 0; x < w; x += dsp::pieceWidth) {
+        const u32 columns = std::min(dsp::pieceWidth, w - x);
         for (u32 y = 0; y < h; y++) {
             dsp::RgbPiece &row = rows[y % 2];
             const u32 start = y * w + x;

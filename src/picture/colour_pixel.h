@@ -3,7 +3,6 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 
 #include "dsp/types.h"
 #include "picture/colour_tables.h"
@@ -23,6 +22,9 @@ struct ChromaPair {
 };
 
 constexpr u8 neutralChroma = 128;
+
+/** Rows are converted in pieces, whose parts lie in planes as vector code needs them. */
+constexpr u32 pieceWidth = 1024;
 
 // --- YUV to RGB ---------------------------------------------------------------------------------
 
@@ -129,8 +131,6 @@ private:
 template <u32 step, typename Store>
 void convertRow(const u8 *luma, const ChromaRow<step> &chroma, u32 width, Store store)
 {
-    // The shares of some columns at a time, in planes as vector code needs them.
-    constexpr u32 pieceWidth = 512;
     i16 red[pieceWidth], green[pieceWidth], blue[pieceWidth];
 
     const u32 paired = std::min(chroma.pairs, width / 2) * 2;
@@ -170,8 +170,8 @@ auto intoBgr(u8 *row, u8 alpha = 0)
         pixel[0] = colour.blue;
         pixel[1] = colour.green;
         pixel[2] = colour.red;
-        if (PixelBytes == 4)
-            pixel[PixelBytes - 1] = alpha;
+        if constexpr (PixelBytes == 4)
+            pixel[3] = alpha;
     };
 }
 
@@ -220,10 +220,8 @@ Rgb bgrPixel(const u8 *pixel)
     return {pixel[2 % PixelBytes], pixel[1 % PixelBytes], pixel[0]};
 }
 
-/** Neighbouring pixels of a row with a plane for each colour, as vector code needs them. */
+/** A piece of a row, with a plane for each colour. */
 struct RgbPiece {
-    static constexpr u32 columns = 256;
-
     void put(u32 x, Rgb pixel)
     {
         red[x] = pixel.red;
@@ -232,9 +230,9 @@ struct RgbPiece {
     }
     Rgb at(u32 x) const { return {red[x], green[x], blue[x]}; }
 
-    u8 red[columns];
-    u8 green[columns];
-    u8 blue[columns];
+    u8 red[pieceWidth];
+    u8 green[pieceWidth];
+    u8 blue[pieceWidth];
 };
 
 /** One row of luma and, unless `pairs` is null, the chroma of every second pixel. */
@@ -242,8 +240,8 @@ template <u32 PixelBytes, auto toLuma = lumaOf, auto toU = uOf, auto toV = vOf>
 void convertBgrRow(const u8 *row, u32 width, u8 *luma, u8 *pairs)
 {
     RgbPiece piece;
-    for (u32 start = 0; start < width; start += piece.columns) {
-        const u32 columns = std::min(piece.columns, width - start);
+    for (u32 start = 0; start < width; start += pieceWidth) {
+        const u32 columns = std::min(pieceWidth, width - start);
         for (u32 i = 0; i < columns; i++)
             piece.put(i, bgrPixel<PixelBytes>(row + (start + i) * PixelBytes));
         for (u32 i = 0; i < columns; i++)

@@ -11,8 +11,9 @@ using HsvTable = std::array<i32, 256>;
 namespace dsp {
 
 /**
- * Thousandths x (sample - origin), rounded; halves below 0 go up. Whole pictures are computed with
- * it and not looked up: the compiler turns loops over arithmetic into vector code.
+ * What a sample adds to a colour: thousandths x (sample - origin), rounded; halves below 0 go up.
+ * Whole pictures are computed with it and not looked up, since the compiler makes vector code of
+ * arithmetic, and the fastest of arithmetic in 16 bits.
  */
 struct ColourFactor {
     i32 thousandths;
@@ -20,10 +21,16 @@ struct ColourFactor {
 
     constexpr i16 operator()(u8 sample) const
     {
-        constexpr i32 one = 1 << 15; // gives all the products exactly, fewer bits do not
-        const i32 factor = (thousandths * one + 500) / 1000;
-        const i16 product = (factor * (sample - origin) + one / 2) >> 15;
-        return product + (product < 0);
+        // 15 fraction bits give every product exactly: the upper 7, and a rest of 8.
+        const i32 factor = (thousandths * 32768 + 500) / 1000;
+        const i32 whole = factor / 32768;
+        const i32 upper = (factor % 32768 + 128) / 256;
+        const i32 rest = factor % 32768 - upper * 256;
+
+        const i16 offset = sample - origin;
+        const i16 restProduct = rest * offset;
+        const i16 product = whole * offset + ((upper * offset + (restProduct >> 8) + 64) >> 7);
+        return origin == 0 ? product : product + (product < 0);
     }
 };
 
