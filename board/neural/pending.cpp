@@ -2,7 +2,6 @@
 // library deletes its lines here.
 #include "board/soc/face_library.h"
 #include "board/soc/liveness_library.h"
-#include "board/soc/neural.h"
 #include "board/soc/stereo_library.h"
 
 #define FAILS(function, ...)                                                                       \
@@ -10,30 +9,6 @@
     {                                                                                              \
         return -1;                                                                                 \
     }
-
-// --- Graph framework -----------------------------------------------------------------------------
-
-FAILS(QRN_Init_V2, const QRN_INIT_PARAM *, u32, QRN_HANDLE_BLOCK *, u32)
-FAILS(QRN_Finit_V2, QRN_HANDLE_BLOCK *, u32)
-FAILS(QRN_LoadModel_V2, const QRN_LOAD_MODEL_PARAM *, u32, QRN_MODEL_BLOCK *, u32)
-FAILS(QRN_UnloadModel_V2, QRN_MODEL_BLOCK *, u32)
-FAILS(QRN_Create_V2, const QRN_CREATE_PARAM *, u32, QRN_MODEL_BLOCK *, u32)
-FAILS(QRN_Destroy_V2, QRN_MODEL_BLOCK *, u32)
-FAILS(QRN_SetCallback_V2, u32, const QRN_CALLBACK_PARAM *, u32)
-FAILS(QRN_SetConfig_V2, u32, const QRN_CONFIG_PARAM *, u32)
-FAILS(QRN_GetConfig_V2, u32, const QRN_CONFIG_PARAM *, u32)
-FAILS(QRN_System_SetConfig_V2, u32, u32, const QRN_LOG_CFG *, u32)
-FAILS(QRN_System_GetConfig_V2, u32, u32, QRN_LOG_CFG *, u32)
-FAILS(QRN_InputData_V2, u32, QRN_INPUT_PACKAGE *, u32)
-FAILS(QRN_SubFunction_V2, u32, QRN_INPUT_PACKAGE *, u32, void **, void **)
-FAILS(QRN_package_ReleasePackage_V2, void *)
-void *QRN_GetDataPtrFromPkg_V2(void *, u32)
-{
-    return nullptr;
-}
-FAILS(QRN_Package_GetState_V2, void *)
-FAILS(QRN_ZVA_GetDeserialData_V2, void *, const void *, u32, void *, u32)
-FAILS(MemPoolObjInit_V2, u32, u32, u32, void **)
 
 // --- Face-algorithm library ----------------------------------------------------------------------
 
