@@ -34,7 +34,7 @@ struct FoundFace {
     bool hasMask;
 };
 
-/** All tiles of a picture, from top to bottom, then from left to right. */
+/** All tiles of a picture; the one whose eyes are higher, or farther to the left, comes first. */
 std::vector<FoundFace> findFaces(const Plane &luma);
 
 /** The tile nearest to a place, if there is one around it. */

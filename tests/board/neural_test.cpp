@@ -31,16 +31,16 @@ struct Painted {
             paintFace(face, plane);
     }
 
-    /** The same as the cameras' scaler gives it. */
-    Painted scaled(u32 width, u32 height) const
+    /** A picture as the scaler makes it of another one. */
+    Painted(const board::Plane &source, u32 width, u32 height) : Painted(width, height)
     {
-        Painted small(width, height);
+        auto nearest = [](u32 i, u32 size, u32 sourceSize) {
+            return (2 * i + 1) * sourceSize / (2 * size);
+        };
         for (u32 y = 0; y < height; y++)
             for (u32 x = 0; x < width; x++)
-                small.plane.line(y)[x] =
-                    plane.line((2 * y + 1) * plane.height /
-                               (2 * height))[(2 * x + 1) * plane.width / (2 * width)];
-        return small;
+                plane.line(y)[x] =
+                    source.line(nearest(y, height, source.height))[nearest(x, width, source.width)];
     }
 
     SOC_REQUEST_IMAGE image() const
@@ -177,7 +177,7 @@ TEST(FaceTiles, FoundWhereverTheyStandAfterScaling)
                                 .identity = u16(1 + i * 1093),
                                 .isLive = i % 2 == 0,
                                 .hasMask = i % 3 == 0};
-        auto faces = board::findFaces(Painted(1920, 1080, {tile}).scaled(480, 272).plane);
+        auto faces = board::findFaces(Painted(Painted(1920, 1080, {tile}).plane, 480, 272).plane);
         ASSERT_EQ(faces.size(), 1U) << tile.size;
         EXPECT_EQ(faces[0].identity, tile.identity);
         EXPECT_EQ(faces[0].isLive, tile.isLive);
@@ -234,4 +234,334 @@ TEST(GraphFramework, PackagesAreHeldUntilTheirLastCallback)
     EXPECT_NE(packages[4].submit(graph), 0);
     EXPECT_NE(graph.end(), 0);
     EXPECT_EQ(lentMemory, 0);
+}
+
+TEST(GraphFramework, CallsWithoutSense)
+{
+    Framework framework;
+    EXPECT_NE(Graph(framework, QRN_MODEL_FACE, 99).status, 0);
+    EXPECT_EQ(Graph(framework, QRN_MODEL_CODE, SOC_GRAPH_CODE).status, 0);
+    allocationStatus = -7;
+    EXPECT_EQ(Graph(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE).status, -7);
+    allocationStatus = 0;
+
+    QRN_MODEL_BLOCK none = {};
+    EXPECT_NE(QRN_Destroy_V2(&none, sizeof(none)), 0);
+    EXPECT_EQ(QRN_UnloadModel_V2(&none, sizeof(none)), 0) << "after a failed load";
+    SOC_FACE_REQUEST nothing = {};
+    Package package(&nothing);
+    Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE);
+    EXPECT_NE(QRN_InputData_V2(graph.block.handle, &package, 100), 0);
+    EXPECT_NE(QRN_InputData_V2(framework.handle, &package, sizeof(QRN_INPUT_PACKAGE)), 0);
+
+    // Settings are copied; there are zeros before.
+    u32 value = 5;
+    QRN_CONFIG_PARAM param = {SOC_NODE_SEARCH, QRN_SYS_SHARE_NODE_CFG_EXEC, &value, 4, {}};
+    EXPECT_EQ(QRN_GetConfig_V2(graph.block.handle, &param, sizeof(param)), 0);
+    EXPECT_EQ(value, 0U);
+    value = 6;
+    EXPECT_EQ(QRN_SetConfig_V2(graph.block.handle, &param, sizeof(param)), 0);
+    value = 7;
+    EXPECT_EQ(QRN_GetConfig_V2(graph.block.handle, &param, sizeof(param)), 0);
+    EXPECT_EQ(value, 6U);
+    EXPECT_EQ(framework.end(), 0);
+    EXPECT_NE(framework.end(), 0);
+    EXPECT_EQ(lentMemory, 0);
+}
+
+TEST(GraphFramework, NoResultBeginsAfterTheEnd)
+{
+    Framework framework;
+    Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE);
+    u32 results = 0;
+    graph.listen({SOC_NODE_DETECTION, SOC_NODE_QUALITY}, [&](u32, void *) {
+        results++;
+        EXPECT_EQ(graph.end(), 0) << "on its own thread it does not wait";
+    });
+    SOC_FACE_REQUEST nothing = {};
+    Package first(&nothing), second(&nothing);
+    EXPECT_EQ(first.submit(graph), 0);
+    second.submit(graph); // accepted or too late
+    EXPECT_TRUE(waitUntil([&] { return first.isBusy == 0 && lentMemory == 0; }));
+    EXPECT_EQ(results, 1U);
+}
+
+// --- Face graphs ---------------------------------------------------------------------------------
+
+namespace {
+
+struct LiveResult {
+    SOC_FACE_DETECTION detection;
+    SOC_FACE_TRACKING tracking;
+    SOC_FACE_LANDMARKS landmarks;
+    SOC_FACE_QUALITIES quality;
+    SOC_FACE_ATTRIBUTES attributes;
+    SOC_FACE_LIVENESS liveness;
+};
+
+/** Sends a request through the graph of live faces. */
+LiveResult look(Graph &graph, SOC_FACE_REQUEST &request)
+{
+    auto result = std::make_unique<LiveResult>();
+    graph.listen({SOC_NODE_DETECTION, SOC_NODE_QUALITY}, [&](u32 node, void *output) {
+        if (node == SOC_NODE_DETECTION) {
+            result->detection = copyOf<SOC_FACE_DETECTION>(output, SOC_DATA_DETECTION);
+            result->tracking = copyOf<SOC_FACE_TRACKING>(output, SOC_DATA_TRACKING);
+            EXPECT_FALSE(QRN_GetDataPtrFromPkg_V2(output, SOC_DATA_LANDMARKS));
+        } else {
+            result->landmarks = copyOf<SOC_FACE_LANDMARKS>(output, SOC_DATA_LANDMARKS);
+            result->quality = copyOf<SOC_FACE_QUALITIES>(output, SOC_DATA_QUALITY);
+            result->attributes = copyOf<SOC_FACE_ATTRIBUTES>(output, SOC_DATA_ATTRIBUTES);
+            result->liveness = copyOf<SOC_FACE_LIVENESS>(output, SOC_DATA_LIVENESS);
+        }
+    });
+    Package(&request).run(graph);
+    return *result;
+}
+
+const std::vector<board::FaceTile> threePeople = {
+    {.x = 200, .y = 300, .size = 300, .identity = 11},
+    {.x = 900, .y = 400, .size = 200, .identity = 12, .isLive = false, .hasMask = true},
+    {.x = 1400, .y = 700, .size = 150, .identity = 13},
+};
+
+} // namespace
+
+TEST(FaceGraphs, BothCamerasSeeThreePeople)
+{
+    Painted visible(1920, 1080, threePeople);
+    auto moved = threePeople;
+    for (auto &face : moved)
+        face.x += 44;
+    moved.erase(moved.begin()); // out of the infrared camera's sight
+    Painted infrared(1920, 1080, moved);
+    Painted small(visible.plane, 480, 272), smallInfrared(infrared.plane, 480, 272);
+
+    Framework framework;
+    Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE);
+    SOC_FACE_REQUEST request = {};
+    request.mode = SOC_MODE_LIVE;
+    request.hasFourImages = 1;
+    request.images[0] = small.image();
+    request.images[1] = visible.image();
+    request.images[2] = smallInfrared.image();
+    static std::vector<FACE_PROJ_INPUT> pairings;
+    graph.set<SOC_FACE_PAIRING>(SOC_NODE_PAIRING, KOJ_FACE_CFG_CB_CALIBRATION_FUNC,
+                                [](FACE_PROJ_INPUT *in, FACE_PROJ_OUTPUT *) {
+                                    pairings.push_back(*in);
+                                    return -1;
+                                });
+
+    LiveResult result = look(graph, request);
+    ASSERT_EQ(pairings.size(), 1U);
+    EXPECT_EQ(pairings[0].right.faceNum, 3U);
+    EXPECT_EQ(pairings[0].left.faceNum, 2U);
+    EXPECT_NEAR(pairings[0].left.faces[0].rect.x * 1920, 944, 8);
+    ASSERT_EQ(result.detection.count[0], 3U);
+    ASSERT_EQ(result.detection.count[1], 2U);
+    for (u32 k = 0; k < 3; k++) {
+        const board::FaceTile &tile = threePeople[k];
+        EXPECT_EQ(result.tracking.faces[0][k].trackId, tile.identity);
+        const SOC_FACE_RECORD &face = result.landmarks.faces[0][k];
+        EXPECT_EQ(memcmp(&face.rect, &result.detection.pictures[0].faces[k].rect, 16), 0);
+        EXPECT_NEAR(face.points[1].x * 1920, tile.x + 0.75 * tile.size, 8);
+        EXPECT_NEAR(face.points[1].y * 1080, tile.y + 0.35 * tile.size, 8);
+        EXPECT_NEAR(result.quality.faces[0][k].eye_distance, tile.size / 2, 6)
+            << "in the large picture";
+        EXPECT_EQ(result.attributes.faces[k].words[SOC_ATTRIBUTE_MASK], u32(tile.hasMask));
+    }
+    EXPECT_NEAR(result.quality.faces[1][0].eye_distance, 25, 2) << "in the only one";
+    // Liveness is that of the infrared faces, mask that of the source.
+    EXPECT_EQ(result.liveness.count, 2U);
+    EXPECT_EQ(result.liveness.faces[0].score, 0);
+    EXPECT_EQ(result.liveness.faces[1].score, 1);
+    request.source = 0x1001;
+    EXPECT_EQ(look(graph, request).attributes.count, 2U);
+
+    request.faces = 0x1001; // the largest
+    request.images[0].region = {0.4F, 0.2F, 0.6F, 0.8F};
+    result = look(graph, request);
+    ASSERT_EQ(result.detection.count[0], 1U);
+    EXPECT_EQ(result.tracking.faces[0][0].trackId, 12U);
+
+    request = {};
+    request.images[0] = small.image();
+    result = look(graph, request);
+    EXPECT_EQ(result.detection.count[0], 3U);
+    EXPECT_EQ(result.detection.count[1], 0U);
+    EXPECT_EQ(result.liveness.count, 3U);
+    EXPECT_EQ(pairings.size(), 3U) << "not for one camera";
+    framework.end();
+}
+
+TEST(FaceGraphs, ColourConversionIsTriedOnce)
+{
+    Painted picture(Painted(1920, 1080, threePeople).plane, 480, 272);
+    SOC_FACE_REQUEST request = {};
+    request.images[0] = picture.image();
+    Framework framework;
+    Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE);
+    static u32 conversions;
+    SOC_FACE_CONVERSION copiesGrey = [](const SOC_FACE_IMAGE *src, const SOC_FACE_IMAGE *dst) {
+        conversions++;
+        EXPECT_EQ(src->format, SOC_FACE_IMAGE_NV12);
+        u32 pixels = src->width * src->height;
+        memcpy(dst->virAddr + 3 * pixels, src->virAddr, pixels);
+        return 0;
+    };
+    SOC_FACE_CONVERSION broken = [](const SOC_FACE_IMAGE *, const SOC_FACE_IMAGE *) { return 0; };
+    graph.set(SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC, copiesGrey);
+    EXPECT_EQ(look(graph, request).detection.count[0], 3U);
+    EXPECT_EQ(look(graph, request).detection.count[0], 3U);
+    EXPECT_EQ(conversions, 1U);
+    graph.set(SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC, broken);
+    EXPECT_EQ(look(graph, request).detection.count[0], 0U);
+    EXPECT_EQ(look(graph, request).detection.count[0], 3U);
+    framework.end();
+    EXPECT_EQ(lentMemory, 0);
+}
+
+TEST(FaceGraphs, FeaturesAreFoundInThePool)
+{
+    Painted picture(1920, 1080, threePeople);
+    Framework framework;
+    Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_FEATURE);
+    SOC_FACE_FEATURE feature;
+    SOC_FACE_SEARCH_RESULT search;
+    i32 state = 0;
+    graph.listen({SOC_NODE_FEATURE}, [&](u32, void *output) {
+        feature = copyOf<SOC_FACE_FEATURE>(output, SOC_DATA_FEATURE);
+        search = copyOf<SOC_FACE_SEARCH_RESULT>(output, SOC_DATA_SEARCH);
+        state = QRN_Package_GetState_V2(output);
+    });
+    SOC_FACE_REQUEST request = {};
+    request.mode = SOC_MODE_FEATURE;
+    request.images[0] = picture.image();
+    request.isSearched = 1;
+    request.hasFace = 1;
+    request.face.rect = {950 / 1920.0F, 380 / 1080.0F, 200 / 1920.0F, 200 / 1080.0F};
+    Package package(&request);
+    package.run(graph);
+    EXPECT_EQ(state, 0);
+    EXPECT_EQ(feature.length, 272U);
+    EXPECT_STREQ(reinterpret_cast<char *>(feature.model), "FACEMODEL");
+    EXPECT_EQ(search.poolNum, 0U) << "there is no pool yet";
+
+    constexpr u32 slots = 20, start = 80, size = 256;
+    std::vector<u8> pool(start + slots * size);
+    auto enrol = [&](u32 slot) { memcpy(&pool[start + slot * size], feature.model + 16, size); };
+    enrol(7);
+    pthread_mutex_t lock = PTHREAD_MUTEX_INITIALIZER;
+    graph.set(SOC_NODE_SEARCH, KOJ_FACE_CFG_FEAT_REPO,
+              FACE_FEAT_REPO{0, 1, 0, size, slots, pool.data(), &lock, 0.9F});
+    package.run(graph);
+    EXPECT_EQ(search.poolNum, 1U);
+    EXPECT_EQ(search.pools[0].similarity, 1);
+    EXPECT_EQ(search.pools[0].slot, 7U);
+
+    request.face.rect.x = 1400 / 1920.0F; // somebody else
+    request.face.rect.y = 700 / 1080.0F;
+    package.run(graph);
+    EXPECT_EQ(search.pools[0].similarity, 0);
+    enrol(19); // the host goes on changing the pool
+    package.run(graph);
+    EXPECT_EQ(search.pools[0].slot, 19U);
+    pool[start + 19 * size + 200] ^= 0x80;
+    package.run(graph);
+    EXPECT_NEAR(search.pools[0].similarity, 1 - 128 / 21760.0, 1e-6);
+
+    request.face.rect = {0.1F, 0.8F, 0.05F, 0.05F}; // nobody
+    package.run(graph);
+    EXPECT_EQ(feature.length, 0U);
+    EXPECT_EQ(state, SOC_FACE_NONE);
+    framework.end();
+}
+
+TEST(FaceGraphs, PicturesGiveModelOrFaces)
+{
+    Painted picture(640, 480, {{.x = 200, .y = 100, .size = 300, .identity = 5, .hasMask = true}});
+    Painted empty(640, 480);
+    Framework framework;
+    Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_PICTURE);
+    struct {
+        u32 mode;
+        bool hasFace;
+        const Painted &picture;
+        u32 count;
+        u32 length; // of the feature; none comes with the detection
+    } cases[] = {
+        {SOC_MODE_PICTURE_MODEL, false, picture, 1, 272},
+        {SOC_MODE_PICTURE_MODEL_AT, true, picture, 0, 0}, // the face is elsewhere
+        {SOC_MODE_PICTURE_MODEL, false, empty, 0, 0},
+        {SOC_MODE_PICTURE_FACES, false, picture, 1, 0},
+        {SOC_MODE_PICTURE_FACES, false, empty, 0, 0},
+    };
+    for (const auto &c : cases) {
+        SOC_FACE_REQUEST request = {};
+        request.mode = c.mode;
+        request.hasFace = c.hasFace;
+        request.images[0] = c.picture.image();
+        u32 calls = 0;
+        graph.listen({SOC_NODE_PICTURE}, [&](u32, void *output) {
+            calls++;
+            EXPECT_EQ(QRN_Package_GetState_V2(output), c.count ? 0 : SOC_FACE_NONE);
+            EXPECT_EQ(copyOf<SOC_FACE_LANDMARKS>(output, SOC_DATA_LANDMARKS).count[0], c.count);
+            EXPECT_EQ(copyOf<SOC_FACE_QUALITIES>(output, SOC_DATA_QUALITY).count[0], c.count);
+            EXPECT_EQ(copyOf<SOC_FACE_ATTRIBUTES>(output, SOC_DATA_ATTRIBUTES).count, c.count);
+            bool isFaces = c.mode == SOC_MODE_PICTURE_FACES;
+            EXPECT_EQ(!QRN_GetDataPtrFromPkg_V2(output, SOC_DATA_DETECTION), !isFaces);
+            EXPECT_EQ(!QRN_GetDataPtrFromPkg_V2(output, SOC_DATA_FEATURE), isFaces);
+            if (!isFaces) {
+                EXPECT_EQ(copyOf<SOC_FACE_FEATURE>(output, SOC_DATA_FEATURE).length, c.length);
+            }
+        });
+        Package(&request).run(graph);
+        EXPECT_EQ(calls, 1U);
+    }
+
+    // What a broken engine could say.
+    static SOC_FACE_FEATURE tooLong;
+    tooLong.length = 50'000;
+    board::setResultFilter([](u32 id, void *result) {
+        return id == SOC_DATA_FEATURE ? &tooLong : id == SOC_DATA_QUALITY ? nullptr : result;
+    });
+    graph.listen({SOC_NODE_PICTURE}, [&](u32, void *output) {
+        EXPECT_EQ(copyOf<SOC_FACE_FEATURE>(output, SOC_DATA_FEATURE).length, 50'000U);
+        EXPECT_FALSE(QRN_GetDataPtrFromPkg_V2(output, SOC_DATA_QUALITY));
+        EXPECT_TRUE(QRN_GetDataPtrFromPkg_V2(output, SOC_DATA_LANDMARKS));
+    });
+    SOC_FACE_REQUEST request = {};
+    Package(&request).run(graph);
+    framework.end();
+}
+
+TEST(FaceGraphs, HelmetIsSeenWithinAnotherCallback)
+{
+    Framework framework;
+    Graph live(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE);
+    Graph helmet(framework, QRN_MODEL_FACE, SOC_GRAPH_HELMET);
+    for (bool hasHelmet : {false, true}) {
+        Painted picture(1920, 1080,
+                        {{.x = 800, .y = 500, .size = 240, .identity = 5, .hasHelmet = hasHelmet}});
+        // The place around the face that the library cuts out.
+        Painted small({picture.plane.line(332) + 776, 288, 420, 1920, 1}, 32, 32);
+        SOC_FACE_REQUEST request = {};
+        request.mode = SOC_MODE_HELMET;
+        request.images[0] = small.image();
+        Package package(&request);
+        SOC_FACE_HELMET seen = {};
+        live.listen({SOC_NODE_DETECTION}, [&](u32, void *) {
+            void *output = nullptr, *second = nullptr;
+            ASSERT_EQ(QRN_SubFunction_V2(helmet.block.handle, &package, sizeof(QRN_INPUT_PACKAGE),
+                                         &output, &second),
+                      0);
+            EXPECT_EQ(package.isBusy, 0U);
+            seen = copyOf<SOC_FACE_HELMET>(output, SOC_DATA_HELMET);
+            EXPECT_EQ(QRN_package_ReleasePackage_V2(output), 0);
+        });
+        SOC_FACE_REQUEST nothing = {};
+        Package(&nothing).run(live);
+        EXPECT_EQ(seen.helmet > seen.noHelmet, hasHelmet) << seen.helmet;
+    }
+    framework.end();
 }
