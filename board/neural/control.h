@@ -17,4 +17,10 @@ namespace board {
 using ResultFilter = std::function<void *(u32 id, void *result)>;
 void setResultFilter(ResultFilter filter);
 
+/**
+ * What the liveness library says when it gets no pictures, as some boards do at night: 1 live,
+ * which it says at the start, 0 not live, larger: error.
+ */
+void setNightLiveness(i32 verdict);
+
 } // namespace board

@@ -2,19 +2,29 @@
 #include "board/neural/control.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
 #include <memory>
+#include <thread>
 #include <vector>
 
 #include "board/capture/face_tile.h"
 #include "board/device/control.h"
+#include "board/memory/clock.h"
+#include "board/neural/face_model.h"
 #include "board/soc/code_graph.h"
 #include "board/soc/face_graphs.h"
+#include "board/soc/face_library.h"
+#include "board/soc/liveness_library.h"
+#include "board/soc/memory.h"
 #include "board/soc/neural.h"
+#include "board/soc/neural_driver.h"
+#include "board/soc/start.h"
+#include "board/soc/stereo_library.h"
 #include "tests/support/wait.h"
 
 namespace {
@@ -284,6 +294,32 @@ TEST(GraphFramework, NoResultBeginsAfterTheEnd)
     second.submit(graph); // accepted or too late
     EXPECT_TRUE(waitUntil([&] { return first.isBusy == 0 && lentMemory == 0; }));
     EXPECT_EQ(results, 1U);
+}
+
+TEST(GraphFramework, ProcessEndsWhileEverythingWorks)
+{
+    board::machinePath("/var"); // the root is the test's
+    EXPECT_EXIT(
+        {
+            Framework framework;
+            Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE);
+            std::atomic<bool> isStuck = false;
+            graph.listen({SOC_NODE_DETECTION}, [&](u32, void *) {
+                isStuck = true;
+                for (;;)
+                    pause();
+            });
+            SOC_FACE_REQUEST nothing = {};
+            Package package(&nothing);
+            package.submit(graph);
+            std::thread waiting([] { board::waitFor(-1, [] { return false; }); });
+            waitUntil([&] { return isStuck.load(); });
+            bool hasFailed = framework.end() != 0 || hd_videoproc_uninit() != 0 ||
+                             hd_common_mem_uninit() != 0 || vendor_ai_drv_nue_uninit() != 0 ||
+                             hd_common_uninit() != 0;
+            exit(hasFailed);
+        },
+        testing::ExitedWithCode(0), "");
 }
 
 // --- Face graphs ---------------------------------------------------------------------------------
@@ -564,4 +600,158 @@ TEST(FaceGraphs, HelmetIsSeenWithinAnotherCallback)
         EXPECT_EQ(seen.helmet > seen.noHelmet, hasHelmet) << seen.helmet;
     }
     framework.end();
+}
+
+// --- Libraries -----------------------------------------------------------------------------------
+
+TEST(FaceLibraries, ModelsTellWhoIsWho)
+{
+    board::FaceModel first = board::modelOf(11), second = board::modelOf(12), blank = {};
+    u32 result = 9;
+    EXPECT_EQ(KOJ_FACE_CheckFeature(&first, sizeof(first), &result), 0);
+    EXPECT_EQ(result, 0U);
+    EXPECT_NE(KOJ_FACE_CheckFeature(&first, sizeof(first) - 1, &result), 0);
+    EXPECT_NE(KOJ_FACE_CheckFeature(&blank, sizeof(blank), &result), 0);
+    EXPECT_NE(result, 0U);
+
+    float similarity = -1;
+    SOC_FACE_PAIR pair = {&first, &first, sizeof(first), {}};
+    EXPECT_EQ(KOJ_FACE_FeatCmp1v1(&pair, sizeof(pair), &similarity), 0);
+    EXPECT_EQ(similarity, 1);
+    pair.second = &second;
+    EXPECT_EQ(KOJ_FACE_FeatCmp1v1(&pair, sizeof(pair), &similarity), 0);
+    EXPECT_LT(similarity, 0.25F);
+
+    Framework framework;
+    void *memory = nullptr, *handle = nullptr;
+    ASSERT_EQ(MemPoolObjInit_V2(framework.handle, 7, 7602176, &memory), 0);
+    std::vector<u8> scratch(102400), pool(80 + 3 * 256);
+    SOC_FACE_SEARCH_CREATE create = {350000, 272, 16, 3, 1, 1, "", scratch.data(), 102400};
+    ASSERT_EQ(KOJ_FACE_DFR_Compare_Extern_Create(framework.handle, memory, &create, &handle), 0);
+    memcpy(&pool[80 + 2 * 256], second.feature, 256);
+    SOC_FACE_SEARCH search = {&second, 3, pool.data(), 256};
+    SOC_FACE_MATCH match;
+    EXPECT_EQ(KOJ_FACE_DFR_Compare_Extern_1vN(handle, &search, &match), 0);
+    EXPECT_EQ(match.similarity, 1);
+    EXPECT_EQ(match.slot, 2U);
+    search.model = &first;
+    EXPECT_EQ(KOJ_FACE_DFR_Compare_Extern_1vN(handle, &search, &match), 0);
+    EXPECT_EQ(match.similarity, 0);
+}
+
+TEST(FaceLibraries, LivenessIsJudgedInEveryCamera)
+{
+    Painted live(960, 540, {{.x = 300, .y = 100, .size = 200, .identity = 3}});
+    Painted photo(960, 540, {{.x = 300, .y = 100, .size = 200, .identity = 3, .isLive = false}});
+    auto faceOf = [](const Painted &picture) {
+        return FLD_FACE{picture.plane.data, 960, 540, {310, 90, 190, 210}, {}};
+    };
+    FLD_FACE elsewhere = faceOf(live);
+    elsewhere.rect[0] = 700;
+    struct {
+        FLD_FACE faces[2];
+        i32 verdict;
+    } cases[] = {
+        {{faceOf(live), faceOf(live)}, 1}, {{faceOf(live), faceOf(photo)}, 0},
+        {{faceOf(live), elsewhere}, 2},    {{faceOf(live), {}}, 1}, // one camera
+        {{faceOf(photo), {}}, 0},          {{}, 2},
+    };
+    FLD_ISP isp[2] = {};
+    for (const auto &c : cases)
+        EXPECT_EQ(FaceLD_EFZ(isp, c.faces, 7), c.verdict) << &c - cases;
+    EXPECT_EQ(FaceLD_EFZ(isp, nullptr, 0), 1);
+    board::setNightLiveness(0);
+    EXPECT_EQ(FaceLD_EFZ(nullptr, nullptr, 0), 0);
+
+    i32 number = 1;
+    EXPECT_EQ(FLD_SetKeyParam(0, FLD_KEY_MODEL_DIR, "/home/zor/dsp/fld"), 0);
+    EXPECT_EQ(FLD_SetKeyParam(0, FLD_KEY_TWO_DDR, &number), 0);
+    EXPECT_NE(FLD_SetKeyParam(0, 9, &number), 0);
+}
+
+namespace {
+
+/** The pictures of both cameras, as far apart as the simulated ones see a face at 0.9 m. */
+struct Pair {
+    FACE_PROJ_IMAGE left = {1920, 1080, 1, {}};
+    FACE_PROJ_IMAGE right = {1920, 1080, 1, {}};
+
+    Pair()
+    {
+        right.faces[0] = {{0.4F, 0.3F, 0.2F, 0.3F}, {{0.45F, 0.4F}, {0.55F, 0.4F}}};
+        left.faces[0] = right.faces[0];
+        left.faces[0].rect.x += shift;
+        for (SAL_VideoPoint &point : left.faces[0].points)
+            point.x += shift;
+    }
+
+    static constexpr float shift = 44 / 1920.0F;
+};
+
+DFR_CALIB_PARAM calibration()
+{
+    DFR_CALIB_PARAM calib = {};
+    calib.left_cam_k[0] = calib.left_cam_k[4] = 1450;
+    calib.extrinsic_T[0] = -0.02731;
+    return calib;
+}
+
+} // namespace
+
+TEST(StereoLibraries, DistanceOfAFace)
+{
+    SOC_STEREO_MEMORY memory;
+    void *handle = nullptr;
+    ASSERT_EQ(ZORFACE_DEPTH_GetMemSize(&memory), SOC_STEREO_OK);
+    std::vector<u64> block(memory.size / 8 + 2);
+    memory.base = reinterpret_cast<void *>((u32(block.data()) + 15) & ~15U);
+    ASSERT_EQ(ZORFACE_DEPTH_Create(&memory, &handle), SOC_STEREO_OK);
+    FACE_DEPTH_CONFIG config = {calibration(), {0, 0, 0, 1, 0.01}};
+    EXPECT_EQ(ZORFACE_DEPTH_SetConfig(handle, 2, &config, sizeof(config)), SOC_STEREO_OK);
+    FACE_DEPTH_STATE state;
+    EXPECT_EQ(ZORFACE_DEPTH_GetConfig(handle, 2, &state, sizeof(state)), SOC_STEREO_OK);
+    EXPECT_EQ(memcmp(&state.config, &config, sizeof(config)), 0);
+
+    Pair pair;
+    FACE_DEPTH_INPUT in = {pair.left, pair.right};
+    FACE_DEPTH_OUTPUT out;
+    EXPECT_EQ(ZORFACE_DEPTH_Process(handle, &in, sizeof(in), &out, sizeof(out)), SOC_STEREO_OK);
+    EXPECT_NEAR(out.distance, 0.9, 0.01);
+    in.left = in.right;
+    EXPECT_NE(ZORFACE_DEPTH_Process(handle, &in, sizeof(in), &out, sizeof(out)), SOC_STEREO_OK);
+}
+
+TEST(StereoLibraries, FacesMoveBetweenThePictures)
+{
+    SOC_STEREO_MEMORY memory;
+    void *handle = nullptr;
+    ASSERT_EQ(ZORFACE_RECT_PROJ_GetMemSize(&memory), SOC_STEREO_OK);
+    std::vector<u64> block(memory.size / 8 + 2);
+    memory.base = reinterpret_cast<void *>((u32(block.data()) + 15) & ~15U);
+    ASSERT_EQ(ZORFACE_RECT_PROJ_Create(&memory, &handle), SOC_STEREO_OK);
+    FACE_PROJ_CONFIG config = {calibration(), 0, 0, 0.5};
+    EXPECT_EQ(ZORFACE_RECT_PROJ_SetConfig(handle, 2, &config, sizeof(config)), SOC_STEREO_OK);
+
+    const Pair pair;
+    FACE_PROJ_OUTPUT out;
+    auto process = [&](const Pair &faces, float distance) {
+        FACE_PROJ_INPUT in = {faces.left, faces.right, {distance}, 0};
+        EXPECT_EQ(ZORFACE_RECT_PROJ_Process(handle, &in, sizeof(in), &out, sizeof(out)),
+                  SOC_STEREO_OK);
+        return out.pairs;
+    };
+    Pair onlyVisible = pair, onlyInfrared = pair, stranger = pair, nobody = pair;
+    onlyVisible.left.faces[0] = onlyInfrared.right.faces[0] = {};
+    EXPECT_EQ(process(onlyVisible, 0.9F), 1);
+    EXPECT_NEAR(out.x, pair.left.faces[0].rect.x, 1e-4);
+    EXPECT_NEAR(out.points[1].x, pair.left.faces[0].points[1].x, 1e-4);
+    EXPECT_EQ(process(onlyInfrared, 0.9F), 1);
+    EXPECT_NEAR(out.x, pair.right.faces[0].rect.x, 1e-4);
+    EXPECT_EQ(out.y, pair.right.faces[0].rect.y);
+
+    EXPECT_EQ(process(pair, 4), 1) << "the library assumes a distance";
+    stranger.right.faces[0].rect.x += 0.1F;
+    EXPECT_EQ(process(stranger, 4), 0);
+    nobody.left.faces[0] = nobody.right.faces[0] = {};
+    EXPECT_EQ(process(nobody, 4), 0);
 }
