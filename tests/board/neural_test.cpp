@@ -25,6 +25,9 @@
 #include "board/soc/neural_driver.h"
 #include "board/soc/start.h"
 #include "board/soc/stereo_library.h"
+#include "picture/face_planes.h"
+#include "platform/neural_memory.h"
+#include "tests/support/test_frame.h"
 #include "tests/support/wait.h"
 
 namespace {
@@ -89,11 +92,12 @@ i32 release(void *, const SOC_MEMORY_TABLE *, SOC_MEMORY_BUFFER *buffer)
 }
 
 struct Framework : QRN_HANDLE_BLOCK {
-    Framework() : QRN_HANDLE_BLOCK{}
+    explicit Framework(SOC_MEMORY_CALLBACK malloc = allocate, SOC_MEMORY_CALLBACK free = release)
+        : QRN_HANDLE_BLOCK{}
     {
         QRN_INIT_PARAM param = {};
-        param.allocate = allocate;
-        param.release = release;
+        param.allocate = malloc;
+        param.release = free;
         EXPECT_EQ(QRN_Init_V2(&param, sizeof(param), this, sizeof(QRN_HANDLE_BLOCK)), 0);
     }
     i32 end() { return QRN_Finit_V2(this, sizeof(QRN_HANDLE_BLOCK)); }
@@ -430,31 +434,28 @@ TEST(FaceGraphs, BothCamerasSeeThreePeople)
     framework.end();
 }
 
-TEST(FaceGraphs, ColourConversionIsTriedOnce)
+TEST(FaceGraphs, ColourConversionOfTheLibraryIsTriedOnce)
 {
-    Painted picture(Painted(1920, 1080, threePeople).plane, 480, 272);
+    TestFrame frame(480, 272, {100, 128, 128});
     SOC_FACE_REQUEST request = {};
-    request.images[0] = picture.image();
-    Framework framework;
+    SOC_REQUEST_IMAGE &image = request.images[0];
+    image.width = 480;
+    image.height = 272;
+    image.lumaStride = frame.buf.stride[0];
+    image.luma = frame.buf.virAddr[0];
+    board::paintFace({.x = 100, .y = 50, .size = 90, .identity = 3},
+                     {frame.buf.virAddr[0], 480, 272, image.lumaStride, 1});
+
+    Framework framework(MemPoolSystemMallocCallback, MemPoolSystemFreeCallback);
     Graph graph(framework, QRN_MODEL_FACE, SOC_GRAPH_LIVE);
-    static u32 conversions;
-    SOC_FACE_CONVERSION copiesGrey = [](const SOC_FACE_IMAGE *src, const SOC_FACE_IMAGE *dst) {
-        conversions++;
-        EXPECT_EQ(src->format, SOC_FACE_IMAGE_NV12);
-        u32 pixels = src->width * src->height;
-        memcpy(dst->virAddr + 3 * pixels, src->virAddr, pixels);
-        return 0;
-    };
-    SOC_FACE_CONVERSION broken = [](const SOC_FACE_IMAGE *, const SOC_FACE_IMAGE *) { return 0; };
-    graph.set(SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC, copiesGrey);
-    EXPECT_EQ(look(graph, request).detection.count[0], 3U);
-    EXPECT_EQ(look(graph, request).detection.count[0], 3U);
-    EXPECT_EQ(conversions, 1U);
-    graph.set(SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC, broken);
-    EXPECT_EQ(look(graph, request).detection.count[0], 0U);
-    EXPECT_EQ(look(graph, request).detection.count[0], 3U);
+    for (bool isBroken : {false, true}) {
+        graph.set(SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC, &KOJ_YUV2BGRG_HW_Process);
+        board::failNext("vendor_preproc_run", isBroken);
+        EXPECT_EQ(look(graph, request).detection.count[0], isBroken ? 0U : 1U);
+        EXPECT_EQ(look(graph, request).detection.count[0], 1U);
+    }
+    EXPECT_EQ(board::callCount("vendor_preproc_run"), 2U);
     framework.end();
-    EXPECT_EQ(lentMemory, 0);
 }
 
 TEST(FaceGraphs, FeaturesAreFoundInThePool)
