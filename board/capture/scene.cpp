@@ -32,9 +32,9 @@ constexpr Colour timeZero = {32};
 struct Scene {
     std::mutex lock;
     bool isMoving = true;
-    u32 infraredShift = 44; // a distance of 0.9 m in the factory's calibration
+    u32 infraredShift = 44;                     // a distance of 0.9 m in the factory's calibration
     std::optional<std::vector<FaceTile>> faces; // none: those of the scene file
-    std::vector<u8> picture; // NV12 in place of bars and square
+    std::vector<u8> picture;                    // NV12 in place of bars and square
     u32 pictureWidth = 0;
     u32 pictureHeight = 0;
 };

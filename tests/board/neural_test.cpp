@@ -689,6 +689,20 @@ struct Pair {
     static constexpr float shift = 44 / 1920.0F;
 };
 
+/** A stereo library in memory of the size that it asks for. */
+void *createStereo(i32 (*getMemSize)(SOC_STEREO_MEMORY *),
+                   i32 (*create)(SOC_STEREO_MEMORY *, void **))
+{
+    alignas(16) static u8 block[1024];
+    SOC_STEREO_MEMORY memory;
+    void *handle = nullptr;
+    EXPECT_EQ(getMemSize(&memory), SOC_STEREO_OK);
+    EXPECT_EQ(memory.size, sizeof(block));
+    memory.base = block;
+    EXPECT_EQ(create(&memory, &handle), SOC_STEREO_OK);
+    return handle;
+}
+
 DFR_CALIB_PARAM calibration()
 {
     DFR_CALIB_PARAM calib = {};
@@ -701,12 +715,7 @@ DFR_CALIB_PARAM calibration()
 
 TEST(StereoLibraries, DistanceOfAFace)
 {
-    SOC_STEREO_MEMORY memory;
-    void *handle = nullptr;
-    ASSERT_EQ(ZORFACE_DEPTH_GetMemSize(&memory), SOC_STEREO_OK);
-    std::vector<u64> block(memory.size / 8 + 2);
-    memory.base = reinterpret_cast<void *>((u32(block.data()) + 15) & ~15U);
-    ASSERT_EQ(ZORFACE_DEPTH_Create(&memory, &handle), SOC_STEREO_OK);
+    void *handle = createStereo(ZORFACE_DEPTH_GetMemSize, ZORFACE_DEPTH_Create);
     FACE_DEPTH_CONFIG config = {calibration(), {0, 0, 0, 1, 0.01}};
     EXPECT_EQ(ZORFACE_DEPTH_SetConfig(handle, 2, &config, sizeof(config)), SOC_STEREO_OK);
     FACE_DEPTH_STATE state;
@@ -724,12 +733,7 @@ TEST(StereoLibraries, DistanceOfAFace)
 
 TEST(StereoLibraries, FacesMoveBetweenThePictures)
 {
-    SOC_STEREO_MEMORY memory;
-    void *handle = nullptr;
-    ASSERT_EQ(ZORFACE_RECT_PROJ_GetMemSize(&memory), SOC_STEREO_OK);
-    std::vector<u64> block(memory.size / 8 + 2);
-    memory.base = reinterpret_cast<void *>((u32(block.data()) + 15) & ~15U);
-    ASSERT_EQ(ZORFACE_RECT_PROJ_Create(&memory, &handle), SOC_STEREO_OK);
+    void *handle = createStereo(ZORFACE_RECT_PROJ_GetMemSize, ZORFACE_RECT_PROJ_Create);
     FACE_PROJ_CONFIG config = {calibration(), 0, 0, 0.5};
     EXPECT_EQ(ZORFACE_RECT_PROJ_SetConfig(handle, 2, &config, sizeof(config)), SOC_STEREO_OK);
 
