@@ -1,5 +1,5 @@
 // The SoC's encoder: films and JPEG pictures out of pushed pictures, or of those of the processing
-// device that is bound to it.
+// device that is bound to it. It draws stamps into them.
 #pragma once
 
 #include "board/soc/memory.h"
@@ -15,6 +15,9 @@ enum SOC_ENCODER_PARAM : u32 {
     HD_VIDEOENC_PARAM_OUT_VUI = 6,          // SOC_ENCODER_VUI
     HD_VIDEOENC_PARAM_OUT_RATE_CONTROL = 8, // SOC_ENCODER_RATE
     SOC_ENCODER_KEY_PARAM = 15,             // u32 1: a key frame comes next; a start follows
+    SOC_STAMP_BUFFER_PARAM = 17,            // SOC_STAMP_BUFFER, as the next two of a stamp's path
+    SOC_STAMP_PICTURE_PARAM = 18,           // SOC_STAMP_PICTURE, also while it is started
+    SOC_STAMP_PLACE_PARAM = 19,             // SOC_STAMP_PLACE
 };
 
 struct SOC_ENCODER_CONFIG {
@@ -99,6 +102,40 @@ struct SOC_ENCODED {
     } units[SOC_ENCODED_UNITS];
 };
 static_assert(sizeof(SOC_ENCODED) == 144);
+
+/**
+ * A stamp is a path of its own, from the encoder's input id to one of these output ids. Started, it
+ * shows in every picture that is coded from that input.
+ */
+constexpr u32 SOC_FIRST_STAMP = 129;
+constexpr u32 SOC_STAMP_COUNT = 48;
+
+struct SOC_STAMP_BUFFER {
+    u32 type; // 2
+    u32 size;
+    u32 phyAddr;
+};
+static_assert(sizeof(SOC_STAMP_BUFFER) == 12);
+
+struct SOC_STAMP_PICTURE {
+    u32 pixelFormat; // SOC_FORMAT_ARGB4444
+    u32 width;
+    u32 height;
+    const void *pixels; // without gaps; copied in the call
+    u32 reserved16[2];
+};
+static_assert(sizeof(SOC_STAMP_PICTURE) == 24);
+
+struct SOC_STAMP_PLACE {
+    u32 reserved0;
+    u32 word4; // 255
+    u32 x;     // in the coded picture
+    u32 y;
+    u32 reserved16[6];
+    u32 line; // 0 to 7
+    u32 reserved44;
+};
+static_assert(sizeof(SOC_STAMP_PLACE) == 48);
 
 extern "C" {
 i32 hd_videoenc_open(u32 in, u32 out, u32 *path);

@@ -33,9 +33,9 @@ enum VENC_HOST_CMD : u32 {
     HOST_CMD_STOP_USB_ENCODE = 0x8002000C,   // the same
     HOST_CMD_SET_ENCODE_REGION = 0x8002300D, // VENC_ROI_RECT, for all streams
 
-    HOST_CMD_JPEG_START = 0x80020100,
+    HOST_CMD_JPEG_START = 0x80020100, // JPEG_SNAP_PARAM, or NULL: the last ones, without info
     HOST_CMD_JPEG_STOP = 0x80020101,
-    HOST_CMD_JPEG_SET_PARAM = 0x80020102,
+    HOST_CMD_JPEG_SET_PARAM = 0x80020102, // JPEG_SNAP_PARAM, whose info is not read
 };
 
 /**
@@ -152,3 +152,34 @@ struct USB_ENC_POOL_PARA {
 };
 static_assert(offsetof(USB_ENC_POOL_PARA, netPool) == 12);
 static_assert(offsetof(USB_ENC_POOL_PARA, recPool) == 92);
+
+constexpr u32 JPEG_MODE_BURST = 1;
+constexpr u32 JPEG_INFO_MAX = 256;
+
+/**
+ * What a start takes: one picture, or a burst. A further start takes one more. A burst begins again
+ * only after new parameters. When width, height or quality is 0, a start takes the usual ones:
+ * 1280 x 720 with quality 80, one picture.
+ */
+struct JPEG_SNAP_PARAM {
+    u32 reserved0;
+    u32 width;
+    u32 height;
+    u32 quality;      // 1 to 95; a higher one is written back as 95
+    u32 mode;         // JPEG_MODE_BURST, else one picture
+    u32 burstCount;   // 0: 10
+    u32 burstSeconds; // for all of them, 0: 1; they are at least 100 ms apart
+    u32 reserved28[2054];
+    u32 infoLength; // of the host's own bytes, which come back in front of each picture
+    u8 info[JPEG_INFO_MAX];
+};
+static_assert(offsetof(JPEG_SNAP_PARAM, infoLength) == 8244);
+static_assert(offsetof(JPEG_SNAP_PARAM, info) == 8248);
+
+/** Payload of STREAM_ELEMENT_JPEG_PIC; the event's channel is the snapshot device. */
+struct JPEG_PIC_INFO {
+    const u8 *data; // the host's bytes, then the JPEG; valid during the callback
+    u32 size;       // of both
+    u32 reserved8[19];
+};
+static_assert(sizeof(JPEG_PIC_INFO) == 84);

@@ -219,6 +219,10 @@ i32 Capt_drvStartSensor(u32 chan)
         LOG_WARN("chan %d sensor is working", chan);
         return 0;
     }
+    if (!info.isAsleep) { // a camera that is stopped needs a start
+        LOG_WARN("chan %d sensor is not in standby", chan);
+        return 0;
+    }
     if (VI_FRAME_StartSensor(chan) != 0) {
         LOG_ERROR("CaptHal_drvStartSensor err");
         return -1;

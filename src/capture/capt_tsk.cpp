@@ -64,6 +64,10 @@ i32 Capt_tskInit()
 {
     u32 count = SystemPrm_getDspInitPara()->uiViChn;
     LOG_WARN("totalCaptDev:%d !!!", count);
+    if (Capt_drvGetDrvCtrl()->createdCount != 0) { // the driver would forget that they run
+        LOG_ERROR("Capt has its cameras already !!!");
+        return -1;
+    }
     if (count > CAPT_MAX_OBJ - g_stCaptTskCtrl.objCount) {
         LOG_ERROR("uiIdx %d larger than CAPT_MAX_OBJ!!!", count);
         return -1;

@@ -1,9 +1,4 @@
-// One row for each camera command of the host.
-#include "capture/capture_commands.h"
-
-#include <algorithm>
-#include <iterator>
-
+// Host commands for cameras.
 #include "board/soc/isp.h"
 #include "capture/camera_controls.h"
 #include "capture/capt_drv.h"
@@ -11,15 +6,15 @@
 #include "capture/usb_cam_capt.h"
 #include "dsp/capture.h"
 #include "platform/log.h"
-#include "system/board_set.h"
+#include "system/command_groups.h"
 #include "system/command_table.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP", "capt_tsk");
 
 namespace {
 
-constexpr dsp::BoardSet boardsWithoutSensor = {107, 123, 127};
+using dsp::call;
+using dsp::NEEDS_RECORD;
 
 i32 FUN_HOST_CMD_CAPT_START(u32 chan, void *)
 {
@@ -43,9 +38,9 @@ i32 FUN_HOST_CMD_CAPT_SET_ROTATE(u32, void *)
     return 0;
 }
 
-i32 FUN_HOST_CMD_CAPT_SET_WDR(u32 chan, void *prm)
+i32 FUN_HOST_CMD_CAPT_SET_WDR(u32 chan, const u32 *mode)
 {
-    return Capt_drvSetVideoWdr(chan, *static_cast<const u32 *>(prm));
+    return Capt_drvSetVideoWdr(chan, *mode);
 }
 
 i32 FUN_HOST_CMD_USB_CAPT_START(u32, void *)
@@ -60,16 +55,14 @@ i32 FUN_HOST_CMD_USB_CAPT_STOP(u32, void *)
     return usbCapt_drvFrameStop();
 }
 
-i32 FUN_HOST_CMD_CAPT_LIGHT_CTRL(u32 chan, void *prm)
+i32 FUN_HOST_CMD_CAPT_LIGHT_CTRL(u32 chan, const CAPT_LIGHT_PRM *light)
 {
     LOG_INFO("Chn: %d cmd: 0x%x !!!", chan, HOST_CMD_CAPT_LIGHT_CTRL);
-    auto *light = static_cast<const CAPT_LIGHT_PRM *>(prm);
     return Capt_drvLightCtrl(chan, light->reserved, light->level);
 }
 
-i32 FUN_HOST_CMD_SET_ISP_PARAM(u32 chan, void *prm)
+i32 FUN_HOST_CMD_SET_ISP_PARAM(u32 chan, const CAPT_ISP_KEY_PRM *isp)
 {
-    auto *isp = static_cast<const CAPT_ISP_KEY_PRM *>(prm);
     if (isp->key == ISP_AF_TYPE_I) {
         LOG_INFO("AF TYPE GET FROM CPLD");
         return 0;
@@ -78,9 +71,8 @@ i32 FUN_HOST_CMD_SET_ISP_PARAM(u32 chan, void *prm)
     return Capt_drvIspSetPrm(chan, isp->key, isp->value);
 }
 
-i32 FUN_HOST_CMD_GET_ISP_PARAM(u32 chan, void *prm)
+i32 FUN_HOST_CMD_GET_ISP_PARAM(u32 chan, CAPT_ISP_KEY_PRM *isp)
 {
-    auto *isp = static_cast<CAPT_ISP_KEY_PRM *>(prm);
     u32 value = 0;
     i32 result = Capt_drvIspGetPrm(chan, isp->key, &value);
     if (result == 0)
@@ -101,53 +93,38 @@ i32 FUN_HOST_CMD_SENSOR_STOP(u32 chan, void *)
     return 0;
 }
 
-struct HostCommand {
-    u32 cmd;
-    bool hasRecord;
-    i32 (*run)(u32 chan, void *prm);
-    const char *failure; // with channel and command
-};
-
 constexpr const char *failed = "Chn %d Host Cmd %x Failed !!!";
 constexpr const char *failedHex = "Chn %x Host Cmd %x Failed !!!";
 
-constexpr HostCommand commands[] = {
-    {HOST_CMD_CAPT_START, false, FUN_HOST_CMD_CAPT_START, failed},
-    {HOST_CMD_CAPT_STOP, false, FUN_HOST_CMD_CAPT_STOP, failed},
-    {HOST_CMD_CAPT_SET_VIDEO_PARAM, true, dsp::call<Capt_drvSetVideoPrm>, failed},
-    {HOST_CMD_CAPT_SET_ROTATE, false, FUN_HOST_CMD_CAPT_SET_ROTATE, failed},
-    {HOST_CMD_CAPT_SET_MIRROR, true, dsp::call<Capt_drvSetVideoMirror>, failedHex},
-    {HOST_CMD_CAPT_SET_WDR, true, FUN_HOST_CMD_CAPT_SET_WDR, failedHex},
-    {HOST_CMD_CAPT_SET_CALIB_PARAM, true, dsp::call<Capt_drvSetCalibPara>, failedHex},
-    {HOST_CMD_CAPT_SET_OFFSET, true, dsp::call<Capt_drvSetVideoOffset>, failed},
-    {HOST_CMD_USB_CAPT_START, false, FUN_HOST_CMD_USB_CAPT_START, "usbCapt_drvFrameStart fail!"},
-    {HOST_CMD_USB_CAPT_STOP, false, FUN_HOST_CMD_USB_CAPT_STOP, "usbCapt_drvFrameStop!"},
-    {HOST_CMD_CAPT_LIGHT_CTRL, true, FUN_HOST_CMD_CAPT_LIGHT_CTRL, failedHex},
-    {HOST_CMD_SET_ISP_PARAM, true, FUN_HOST_CMD_SET_ISP_PARAM, failedHex},
-    {HOST_CMD_GET_ISP_PARAM, true, FUN_HOST_CMD_GET_ISP_PARAM, failedHex},
-    {HOST_CMD_SENSOR_START, false, FUN_HOST_CMD_SENSOR_START, failed},
-    {HOST_CMD_SENSOR_STOP, false, FUN_HOST_CMD_SENSOR_STOP, failed},
+constexpr dsp::CommandRow commands[] = {
+    {0x80010000, dsp::refuse},
+    {HOST_CMD_CAPT_START, FUN_HOST_CMD_CAPT_START, failed},
+    {HOST_CMD_CAPT_STOP, FUN_HOST_CMD_CAPT_STOP, failed},
+    {HOST_CMD_CAPT_SET_VIDEO_PARAM, call<Capt_drvSetVideoPrm>, failed, NEEDS_RECORD},
+    {HOST_CMD_CAPT_SET_ROTATE, FUN_HOST_CMD_CAPT_SET_ROTATE, failed},
+    {HOST_CMD_CAPT_SET_MIRROR, call<Capt_drvSetVideoMirror>, failedHex, NEEDS_RECORD},
+    {HOST_CMD_CAPT_SET_WDR, call<FUN_HOST_CMD_CAPT_SET_WDR>, failedHex, NEEDS_RECORD},
+    {HOST_CMD_CAPT_SET_CALIB_PARAM, call<Capt_drvSetCalibPara>, failedHex, NEEDS_RECORD},
+    {HOST_CMD_CAPT_SET_OFFSET, call<Capt_drvSetVideoOffset>, failed, NEEDS_RECORD},
+    {HOST_CMD_USB_CAPT_START, FUN_HOST_CMD_USB_CAPT_START, "usbCapt_drvFrameStart fail!"},
+    {HOST_CMD_USB_CAPT_STOP, FUN_HOST_CMD_USB_CAPT_STOP, "usbCapt_drvFrameStop!"},
+
+    {HOST_CMD_CAPT_LIGHT_CTRL, call<FUN_HOST_CMD_CAPT_LIGHT_CTRL>, failedHex, NEEDS_RECORD},
+    {HOST_CMD_SET_ISP_PARAM, call<FUN_HOST_CMD_SET_ISP_PARAM>, failedHex, NEEDS_RECORD},
+    {HOST_CMD_GET_ISP_PARAM, call<FUN_HOST_CMD_GET_ISP_PARAM>, failedHex, NEEDS_RECORD},
+    {HOST_CMD_SENSOR_START, FUN_HOST_CMD_SENSOR_START, failed},
+    {HOST_CMD_SENSOR_STOP, FUN_HOST_CMD_SENSOR_STOP, failed},
 };
 
-constexpr u32 unusedCommand = 0x80010000; // refused without a word
+constexpr dsp::CommandSwitch cameras = {
+    .source = logSource,
+    .rows = commands,
+    .refusedBoards = {107, 123, 127},
+};
 
 } // namespace
 
-i32 CmdProc_captCmdProc(u32 cmd, u32 chan, void *prm)
+i32 CmdProc_captCmdProc(u32 cmd, u32 chan, void *param)
 {
-    if (boardsWithoutSensor.contains(SystemPrm_getDevBoardType())) {
-        LOG_ERROR("sensor num is 0!");
-        return -1;
-    }
-    if (cmd == unusedCommand)
-        return -1;
-    auto command = std::ranges::find(commands, cmd, &HostCommand::cmd);
-    if (command == std::end(commands)) {
-        LOG_ERROR("CMD <%x> is ERROR !!!", cmd);
-        return -1;
-    }
-    i32 result = command->hasRecord && !prm ? -1 : command->run(chan, prm);
-    if (result != 0)
-        LOG_ERROR(command->failure, chan, cmd);
-    return result;
+    return dsp::runCommand(cameras, cmd, chan, param);
 }

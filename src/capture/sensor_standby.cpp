@@ -23,8 +23,10 @@ Answer setSleep(u32 chan, bool isAsleep)
 {
     if (isAsleep) {
         VI_ISP_Disable(chan);
-        return {vendor_isp_set_common(ISPT_ITEM_SENSOR_SLEEP, &chan),
-                "ISPT_ITEM_SENSOR_SLEEP err with %d"};
+        i32 status = vendor_isp_set_common(ISPT_ITEM_SENSOR_SLEEP, &chan);
+        if (status != 0)
+            VI_ISP_Enable(chan);
+        return {status, "ISPT_ITEM_SENSOR_SLEEP err with %d"};
     }
     i32 status = vendor_isp_set_common(ISPT_ITEM_SENSOR_WAKEUP, &chan);
     if (status == 0)

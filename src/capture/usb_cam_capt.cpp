@@ -166,8 +166,10 @@ void *usbCam_drvGetFramesThr(void *pCtrl)
 {
     auto &ctrl = *static_cast<USB_CAM_CAPT_CTRL *>(pCtrl);
     u32 fpsErr = 0, frames = 0;
+    bool isSilent = false; // found anew after errors, and no picture since
     while (ctrl.reader.turn()) {
         if (passFrame(ctrl, fpsErr) == 0) {
+            isSilent = false;
             if (++frames >= settledFrames)
                 fpsErr = 0;
             continue;
@@ -176,7 +178,10 @@ void *usbCam_drvGetFramesThr(void *pCtrl)
             continue;
         LOG_WARN("here fpsErr >= 10 ");
         usbCamCapt_drvDevExit();
-        if (usbCamCapt_drvNodeCheck(&ctrl) == 0)
+        if (isSilent) // it opens, but hangs
+            VI_usbCam_PowerReset();
+        isSilent = usbCamCapt_drvNodeCheck(&ctrl) == 0;
+        if (isSilent)
             LOG_WARN(" usbCamCapt_drvNodeCheck SUCCESS!");
     }
     LOG_WARN("USB Camera have not been started!");

@@ -154,8 +154,11 @@ i32 VI_FRAME_StopSensor(u32 chan)
         return -1;
     if (hasPrivateIsp(chan))
         VI_ISP_SetAe(chan, 0);
-    if (report(chan, VI_ISIF_StopSensor(chan), "chan %d VI_ISIF_StopSensor failed") != 0)
+    if (report(chan, VI_ISIF_StopSensor(chan), "chan %d VI_ISIF_StopSensor failed") != 0) {
+        if (hasPrivateIsp(chan)) // the camera runs on
+            VI_ISP_SetAe(chan, 1);
         return -1;
+    }
     LOG_WARN("stop sensor %d", chan);
     return 0;
 }

@@ -14,18 +14,19 @@ namespace {
 
 constexpr u32 detectorStatusRegister = 0x4380; // of the OS02K10's motion detector
 constexpr u32 statusColour = 9;
+constexpr u32 lastRegister = 0xFFFF;
 
 } // namespace
 
 i32 VI_ISIF_GetReg(u32 chan, u32 address, u32 count)
 {
-    for (u32 i = 0; i < count; i++) {
+    for (; count > 0 && address <= lastRegister; count--, address++) {
         u32 value = 0;
-        if (i32 status = dsp::readSensorReg(chan, address + i, &value)) {
+        if (i32 status = dsp::readSensorReg(chan, address, &value)) {
             LOG_ERROR("ISPT_ITEM_SENSOR_REG get err %d", status);
             return -1;
         }
-        LOG_WARN("chan %d get addr %#x value %#x", chan, address + i, value);
+        LOG_WARN("chan %d get addr %#x value %#x", chan, address, value);
     }
     return 0;
 }

@@ -4,7 +4,6 @@
 #include <fcntl.h>
 #include <linux/videodev2.h>
 #include <sys/ioctl.h>
-#include <sys/select.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -33,7 +32,7 @@ FILE *f_dec; // the JPEG that is being saved
 namespace {
 
 constexpr u32 leastBuffers = 2;
-constexpr u32 frameWaitSeconds = 2;
+constexpr u32 frameWaitMs = 2000;
 constexpr char usbPowerNode[] = "/dev/DDM/misc";
 constexpr u32 powerOffMs = 500;
 constexpr u32 powerOnMs = 1500;
@@ -259,11 +258,7 @@ i32 VI_usbCam_start_capturing()
 
 i32 VI_usbCam_check_files()
 {
-    fd_set readable;
-    FD_ZERO(&readable);
-    FD_SET(g_stUsbCamCtrl.fd, &readable);
-    timeval wait = {frameWaitSeconds, 0};
-    i32 result = select(g_stUsbCamCtrl.fd + 1, &readable, nullptr, nullptr, &wait);
+    i32 result = SAL_mselect(g_stUsbCamCtrl.fd, frameWaitMs);
     if (result <= 0) {
         LOG_ERROR("select fail ret = %d!", result);
         return -1;

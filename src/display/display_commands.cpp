@@ -1,7 +1,4 @@
 // Host commands for displays and framebuffers.
-#include <algorithm>
-#include <iterator>
-
 #include "display/disp_drv.h"
 #include "display/disp_tsk.h"
 #include "display/fb_drv.h"
@@ -18,19 +15,28 @@ namespace {
 
 using dsp::call;
 
-enum class Needs { Nothing, Device, StartedDevice, Framebuffer };
-
-struct DisplayCommand {
-    u32 cmd;
-    Needs needs;
-    i32 (*run)(u32 chan, void *param);
-    const char *name = nullptr; // of commands that the log shows with their start and end
-};
-
-i32 setRegion(u32 chan, void *param)
+template <auto handler>
+i32 onDevice(u32 chan, void *param)
 {
-    i32 result = call<Disp_drvSetVideoRoi>(chan, param);
-    return result == 0 ? call<Disp_drvSetVideoRegion>(chan, param) : result;
+    return Disp_tskCheckDevIllegal(chan) == 0 ? call<handler>(chan, param) : -1;
+}
+
+template <auto handler>
+i32 onStartedDevice(u32 chan, void *param)
+{
+    bool isStarted = Disp_tskCheckDevIllegal(chan) == 0 && Disp_tskInit(chan) == 0;
+    return isStarted ? call<handler>(chan, param) : -1;
+}
+
+template <auto handler>
+i32 onFramebuffer(u32 chan, void *param)
+{
+    return Fb_drvCheckFbIllegal(chan) == 0 ? call<handler>(chan, param) : -1;
+}
+
+i32 setRegion(u32 dev, DISP_CROP_PRM *crop)
+{
+    return Disp_drvSetVideoRoi(dev, crop) == 0 ? Disp_drvSetVideoRegion(dev, crop) : -1;
 }
 
 i32 drawCorner(u32, void *)
@@ -41,13 +47,26 @@ i32 drawCorner(u32, void *)
 /** A framebuffer may belong to no display device; if it does, the device is started first. */
 i32 mapFramebuffer(u32 chan, void *param)
 {
+    LOG_INFO("chan %d HOST_CMD_DISP_FB_MMAP start \n", chan);
     if (Disp_tskCheckDevIllegal(chan) == 0 && Disp_tskInit(chan) != 0)
         return -1;
-    return Fb_drvCheckFbIllegal(chan) == 0 ? call<Fb_drvMmap>(chan, param) : -1;
+    if (onFramebuffer<Fb_drvMmap>(chan, param) != 0)
+        return -1;
+    LOG_INFO("chan %d HOST_CMD_DISP_FB_MMAP End \n", chan);
+    return 0;
+}
+
+i32 unmapFramebuffer(u32 chan, void *param)
+{
+    LOG_INFO("chan %d HOST_CMD_DISP_FB_UMAP start \n", chan);
+    if (onFramebuffer<Fb_drvUmap>(chan, param) != 0)
+        return -1;
+    LOG_INFO("chan %d HOST_CMD_DISP_FB_UMAP End \n", chan);
+    return 0;
 }
 
 /** Shows the USB camera, mirrored and whole, on the device's first channel. */
-i32 showUsbCamera(u32 dev, void *)
+i32 showUsbCamera(u32 dev)
 {
     DISP_SRC_PRM source = {};
     source.uiCnt = 1;
@@ -63,42 +82,33 @@ i32 showUsbCamera(u32 dev, void *)
     return Disp_drvSetVideoRegion(dev, &crop);
 }
 
-constexpr DisplayCommand commands[] = {
-    {HOST_CMD_DISP_START, Needs::StartedDevice, call<Disp_drvStart>},
-    {HOST_CMD_DISP_STOP, Needs::Device, call<Disp_drvStop>},
-    {HOST_CMD_DISP_SET_REGION, Needs::Device, setRegion},
-    {HOST_CMD_DISP_SET_ROTATE, Needs::Device, call<Disp_drvSetVideoRotate>},
-    {HOST_CMD_DISP_SET_MIRROR, Needs::Device, call<Disp_drvSetVideoMirror>},
-    {HOST_CMD_DISP_SET_VI_DISP, Needs::StartedDevice, call<Disp_tskSetViDisp>},
-    {HOST_CMD_DISP_SET_VDEC_DISP, Needs::StartedDevice, call<Disp_tskSetVdecDisp>},
-    {HOST_CMD_DISP_DRAW_CORNER, Needs::Nothing, drawCorner},
-    {HOST_CMD_DISP_SET_CSC, Needs::Nothing, call<Disp_drvSetVideoOutCsc>},
-    {HOST_CMD_DISP_FB_MMAP, Needs::Nothing, mapFramebuffer, "HOST_CMD_DISP_FB_MMAP"},
-    {HOST_CMD_DISP_FB_UMAP, Needs::Framebuffer, call<Fb_drvUmap>, "HOST_CMD_DISP_FB_UMAP"},
-    {HOST_CMD_DISP_FB_FRESH, Needs::Framebuffer, call<Fb_drvFresh>},
-    {HOST_CMD_DISP_FB_SNAP, Needs::Framebuffer, call<Fb_drvSnap>},
-    {HOST_CMD_DISP_SET_NOSIGNAL, Needs::StartedDevice, call<Disp_tskSetNosignalDisp>},
-    {HOST_CMD_DISP_SET_VIDEO_OUT, Needs::Device, call<Disp_drvSetVideoOut>},
-    {HOST_CMD_DISP_SET_PTZ, Needs::Nothing, call<Disp_drvSetDispPtz>},
-    {HOST_CMD_DISP_SET_FBE, Needs::Device, call<Disp_drvSetFbe>},
-    {HOST_CMD_DISP_SET_THERMO_PARAM, Needs::Nothing, call<Disp_drvSetThermoPrm>},
-    {HOST_CMD_DISP_SET_USB_DISP, Needs::StartedDevice, showUsbCamera},
+constexpr const char *failed = "Chn %d Host Cmd %x Failed !!!";
+
+constexpr dsp::CommandRow commands[] = {
+    {0x80040000, dsp::refuse},
+    {HOST_CMD_DISP_START, onStartedDevice<Disp_drvStart>, failed},
+    {HOST_CMD_DISP_STOP, onDevice<Disp_drvStop>, failed},
+    {HOST_CMD_DISP_SET_REGION, onDevice<setRegion>, failed},
+    {HOST_CMD_DISP_SET_ROTATE, onDevice<Disp_drvSetVideoRotate>, failed},
+    {HOST_CMD_DISP_SET_MIRROR, onDevice<Disp_drvSetVideoMirror>, failed},
+    {HOST_CMD_DISP_SET_VI_DISP, onStartedDevice<Disp_tskSetViDisp>, failed},
+    {HOST_CMD_DISP_SET_VDEC_DISP, onStartedDevice<Disp_tskSetVdecDisp>, failed},
+    {HOST_CMD_DISP_DRAW_CORNER, drawCorner, failed},
+    {HOST_CMD_DISP_SET_CSC, call<Disp_drvSetVideoOutCsc>, failed},
+    {HOST_CMD_DISP_FB_MMAP, mapFramebuffer, failed},
+    {HOST_CMD_DISP_FB_UMAP, unmapFramebuffer, failed},
+    {HOST_CMD_DISP_FB_FRESH, onFramebuffer<Fb_drvFresh>, failed},
+    {HOST_CMD_DISP_FB_SNAP, onFramebuffer<Fb_drvSnap>, failed},
+    {0x8004000E, dsp::refuse},
+    {HOST_CMD_DISP_SET_NOSIGNAL, onStartedDevice<Disp_tskSetNosignalDisp>, failed},
+    {HOST_CMD_DISP_SET_VIDEO_OUT, onDevice<Disp_drvSetVideoOut>, failed},
+    {HOST_CMD_DISP_SET_PTZ, call<Disp_drvSetDispPtz>, failed},
+    {HOST_CMD_DISP_SET_FBE, onDevice<Disp_drvSetFbe>, failed},
+    {HOST_CMD_DISP_SET_THERMO_PARAM, call<Disp_drvSetThermoPrm>, failed},
+    {HOST_CMD_DISP_SET_USB_DISP, onStartedDevice<showUsbCamera>, failed},
 };
 
-bool isReady(Needs needs, u32 chan)
-{
-    switch (needs) {
-    case Needs::Nothing:
-        return true;
-    case Needs::Device:
-        return Disp_tskCheckDevIllegal(chan) == 0;
-    case Needs::StartedDevice:
-        return Disp_tskCheckDevIllegal(chan) == 0 && Disp_tskInit(chan) == 0;
-    case Needs::Framebuffer:
-        return Fb_drvCheckFbIllegal(chan) == 0;
-    }
-    return false;
-}
+constexpr dsp::CommandSwitch display = {.source = logSource, .rows = commands};
 
 constexpr dsp::BoardSet boardsWithoutDisplay = {123, 124};
 
@@ -126,13 +136,6 @@ i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param)
         LOG_ERROR("chn %d cmd: %#x not support!", chan, cmd);
         return -1;
     }
-    if (cmd == 0x80040000 || cmd == 0x8004000E)
-        return -1;
-    auto row = std::ranges::find(commands, cmd, &DisplayCommand::cmd);
-    if (row == std::end(commands)) {
-        LOG_ERROR("CMD <%x> is ERROR !!!", cmd);
-        return -1;
-    }
     if (cmd == HOST_CMD_DISP_SET_USB_DISP) {
         if (!param || *static_cast<const u32 *>(param) == 0) {
             LOG_ERROR("USB Disp have not been enabled!!");
@@ -140,14 +143,7 @@ i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param)
         }
         chan = 0;
     }
-
-    if (row->name)
-        LOG_INFO("chan %d %s start \n", chan, row->name);
-    if (!isReady(row->needs, chan) || row->run(chan, param) != 0) {
-        LOG_ERROR("Chn %d Host Cmd %x Failed !!!", chan, cmd);
-        return -1;
-    }
-    if (row->name)
-        LOG_INFO("chan %d %s End \n", chan, row->name);
-    return 0;
+    i32 result = dsp::runCommand(display, cmd, chan, param);
+    bool isOwnAnswer = cmd == HOST_CMD_DISP_SET_FBE || cmd == HOST_CMD_DISP_SET_THERMO_PARAM;
+    return result == 0 || isOwnAnswer ? result : -1;
 }

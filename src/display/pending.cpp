@@ -1,6 +1,7 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "display/disp_drv.h"
+#include "display/disp_eif_drv.h"
 #include "display/disp_shell.h"
 #include "display/disp_tsk.h"
 #include "display/fb_drv.h"
@@ -35,3 +36,8 @@ HAS_NO_SHELL(Fb_hal_drvProcProcess, Fb_hal_drvHelpInfo, Fb_hal_drvGetFuncitonLis
 void Disp_drvStatusInfoToFile(FILE *)
 {
 }
+
+DISP_EIF_INFO gDispEifInfo;
+ACCEPTS(Disp_drvStartEifJob)
+ACCEPTS(Disp_drvEndEifJob)
+ACCEPTS(Disp_drvSetJobPrm, u32)

@@ -1,20 +1,43 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "encode/fb_osd.h"
+#include "encode/jpeg_drv.h"
 #include "encode/jpeg_tsk.h"
+#include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
+#include "encode/overlay/osd_hal.h"
+#include "encode/snapshot/jpeg_hal.h"
+#include "encode/venc_mp4.h"
 #include "encode/venc_pic.h"
 #include "encode/venc_shell.h"
 #include "encode/venc_usb.h"
 
 LOG_SOURCE("DSP", "pending");
 
+// --- Recordings --------------------------------------------------------------------------------
+
+REFUSES(dsp::beginMp4, u32, u32, VENC_MP4_PART)
+FINDS_NOTHING(dsp::appendMp4, u32, u32, MUX_IN_DATA_BUFF &)
+ACCEPTS(dsp::closeMp4, u32, u32, VENC_MP4_PART)
+
+// --- Pictures of the host ----------------------------------------------------------------------
+
 REFUSES(Venc_drvSetInsertPic, VENC_CHN *, const VENC_USER_PIC *)
 REFUSES(Venc_drvInsertUserPic, u32, u32, VENC_CHN *, u32)
 REFUSES(Venc_drvFusionCreate, VENC_CHN *, const VENC_CHN_PRM *)
 REFUSES(Venc_drvDecPicAndFusion, VENC_CHN *, const VENC_FUSION_PIC *, u32, u32, u32)
+
+// --- The USB camera's stream -------------------------------------------------------------------
+
 REFUSES(Venc_CmdStartUsb, u32, u32, USB_ENC_POOL_PARA *)
 REFUSES(Venc_CmdStopUsb, u32, u32, USB_ENC_POOL_PARA *)
+USB_ENC_POOL_PARA *Venc_GetUsbInitPara()
+{
+    return nullptr;
+}
+
+// --- Debug commands ----------------------------------------------------------------------------
+
 REFUSES(Venc_drvProcProcess, char *)
 void Venc_drvHelpInfo()
 {
@@ -22,20 +45,85 @@ void Venc_drvHelpInfo()
 void Venc_drvStatusInfoToFile(FILE *)
 {
 }
-USB_ENC_POOL_PARA *Venc_GetUsbInitPara()
-{
-    return nullptr;
-}
+
+// --- Snapshots ---------------------------------------------------------------------------------
 
 ACCEPTS(Jpeg_tskInit)
 ACCEPTS(Jpeg_tskDeInit)
-REFUSES(JPEG_CmdStart, u32, void *)
+REFUSES(JPEG_CmdStart, u32, JPEG_SNAP_PARAM *)
 REFUSES(JPEG_CmdStop, u32)
-REFUSES(JPEG_CmdSetPrm, u32, void *)
+REFUSES(JPEG_CmdSetPrm, u32, JPEG_SNAP_PARAM *)
 HAS_NO_SHELL(Jpeg_drvProcProcess, Jpeg_drvHelpInfo, Jenc_tskGetFuncitonList)
+
+ACCEPTS(Jpeg_drvInit)
+ACCEPTS(Jpeg_drvDeInit)
+REFUSES(Jpeg_drvSavePrm, u32, JPEG_SNAP_PARAM *)
+REFUSES(Jpeg_drvSetDefaultPrm, u32)
+u32 Jpeg_drvIsPrmSet(u32)
+{
+    return 0;
+}
+REFUSES(Jpeg_drvSetAddInfo, u32, const void *, u32)
+REFUSES(Jpeg_drvStart, u32)
+REFUSES(Jpeg_drvStop, u32)
+ACCEPTS(Jpeg_drvExtraCreate, u32)
+REFUSES(Jpeg_drvEncDev, u32, SAL_FRAME_BUF *, SAL_FRAME_BUF *)
+FINDS_NOTHING(Jpeg_drvGetPrm, u32, JPEG_SIZE *)
+FINDS_NOTHING(Jpeg_drvGetVencInport, u32, u32 *)
+FINDS_NOTHING(Jpeg_drvGetVprocPath, u32, u32 *)
+REFUSES(Jpeg_drvGetDupHandle, u32, DUP_CHAN_HANDLE *)
+ACCEPTS(Jpeg_drvGetDrvChan, u32, u32 *)
+ACCEPTS(Jpeg_drvDeleteChan, JPEG_CHN_INFO *)
+
+ACCEPTS(Jpeg_halInit)
+REFUSES(Jpeg_halCreateChn, u32, const JPEG_ENC_PRM *)
+ACCEPTS(Jpeg_halDeleteChn, u32)
+REFUSES(Jpeg_halSetEncPrm, u32, const JPEG_ENC_PRM *)
+REFUSES(Hal_setEncPrm, u32, const JPEG_ENC_PRM *)
+FINDS_NOTHING(Jpeg_halGetChan, u32, u32 *)
+REFUSES(Jpeg_halEncOnePic, u32, const SAL_FRAME_BUF *, u8 *, u32 *)
+REFUSES(Jpeg_halGetPic, u32, u8 *, u32 *, u32)
+REFUSES(Jpeg_halStart, u32)
+REFUSES(Jpeg_halStop, u32)
+ACCEPTS(Jpeg_halGetFrame)
+FINDS_NOTHING(Jpeg_halGetFreeGroup, u32 *)
+ACCEPTS(Jpeg_halPutFreeGroup, u32)
+REFUSES(Dfr_drvSetJpegEncPrm, u32, const JPEG_ENC_PRM *)
+
+// --- Text in the picture -----------------------------------------------------------------------
 
 ACCEPTS(InitOsd)
 REFUSES(CmdProc_osdCmdProc, u32, u32, void *)
+REFUSES(Osd_drvCheckChan, u32, u32, u32 *)
+REFUSES(Osd_drvParamSet, u32, u32, const OSD_CHN_PARAM *)
+REFUSES(Osd_drvStart, u32)
+REFUSES(Osd_drvStop, u32)
+REFUSES(Osd_drvUpdateFontLib, const FONT_LIB_INFO_ST_V2 *)
+FINDS_NOTHING(JpegOsdRefresh, u32, const SAL_FRAME_BUF *)
+
+ACCEPTS(OSD_halCreat, u32)
+FINDS_NOTHING(GetFreeRgnHandle, u32, u32, u32 *)
+REFUSES(OSD_halRgnCreate, u32, u32, u32, u32)
+FINDS_NOTHING(OSD_halCheckRgnState, u32, u32, u32)
+ACCEPTS(OSD_halRgnStop, u32, u32)
+ACCEPTS(OSD_halRgnDestroy, u32, u32)
+ACCEPTS(OSD_halRgnDeAttach)
+REFUSES(OSD_halLocateAdjust, u32, u32, u32, u32, u32, u32, u32, const u16 *)
+REFUSES(OSD_halUpdateBmpToRgn, u32, u32, const u16 *, u32, u32)
+REFUSES(OSD_halGetRefImg, SAL_FRAME_BUF *)
+REFUSES(OSD_halReleaseRefImg, SAL_FRAME_BUF *)
+
+// --- The debug overlay -------------------------------------------------------------------------
+
+REFUSES(FbOsd_tskCreat)
+REFUSES(FbOsd_tskSetAttribute, const FBOSD_ATTR *)
+ACCEPTS(FbOsd_tskDelete)
 void FbOsdGetCbFuncInfo(void *, u32)
+{
+}
+void FbOsdGetFaceNumInfo(u32)
+{
+}
+void FbOsdGetFacePosInfo(const NORM_RECT *)
 {
 }

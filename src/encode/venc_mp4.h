@@ -1,10 +1,19 @@
-// A stream's MP4 recording, while the debug shell has it switched on. Its index is written when it
-// ends.
+// A stream's MP4 recording: a file on the device and the same bytes in the stream's record pool.
+// The debug shell switches it on. Sound records into the same file: audio channel n into that of
+// stream n of camera 0.
+//
+//     dsp::createMp4Packer(dev, sub, &handle); // of venc_pack.h, once
+//     dsp::beginMp4(dev, sub, VENC_MP4_SOUND);
+//     dsp::appendMp4(dev, sub, in); // for each frame
+//     dsp::closeMp4(dev, sub, VENC_MP4_SOUND);
 #pragma once
 
 #include "pack/mux.h"
 
 struct VENC_CHN;
+
+/** What takes part in a recording. */
+enum VENC_MP4_PART : u32 { VENC_MP4_PICTURES = 1, VENC_MP4_SOUND = 2 };
 
 extern "C" {
 /** Ends a recording that was switched off; with `finish` 1 also one that is still on. */
@@ -12,6 +21,22 @@ i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish);
 }
 
 namespace dsp {
+
+/** Joins the stream's recording. The first part begins a new file. */
+i32 beginMp4(u32 dev, u32 sub, VENC_MP4_PART part);
+
+/**
+ * Packs a described frame (bVideo tells its part) into file and pool, through its own output
+ * buffer. 0; the packer's MuxError when it refuses the frame; -1 when the part is not, or no
+ * longer, in the recording.
+ */
+i32 appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in);
+
+/**
+ * Leaves the recording. The pictures end it for both, the sound only when no pictures are recorded:
+ * then the index completes the file.
+ */
+i32 closeMp4(u32 dev, u32 sub, VENC_MP4_PART part);
 
 /** Adds a described frame to the recording, which begins with a key frame. */
 i32 packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in);

@@ -42,19 +42,6 @@ void giveBack(VENC_PACKERS &packers)
     packers = {};
 }
 
-i32 createMp4Packer(u32 dev, u32 sub, u32 *handle)
-{
-    VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub];
-    dsp::MutexGuard guard(packer.lock);
-    if (!packer.isCreated) {
-        if (Venc_drvMuxCreate(MUX_MP4, &packer.handle) != 0)
-            return -1;
-        packer.isCreated = 1;
-    }
-    *handle = packer.handle;
-    return 0;
-}
-
 i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &packers)
 {
     if (flags.ps) {
@@ -77,7 +64,7 @@ i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &
     if (flags.mp4) {
         LOG_WARN("Create Mp4 ChanHandle!!!");
         packers.mp4Flag = 1;
-        if (createMp4Packer(dev, sub, &packers.mp4Handle) != 0) {
+        if (dsp::createMp4Packer(dev, sub, &packers.mp4Handle) != 0) {
             LOG_ERROR("Mp4 Pack Create Failed !!!");
             return -1;
         }
@@ -244,6 +231,21 @@ i32 countFrame(VENC_FPS_STAT &stat)
 }
 
 } // namespace
+
+i32 dsp::createMp4Packer(u32 dev, u32 sub, u32 *handle)
+{
+    VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub];
+    if (!packer.lock && SAL_mutexCreate(SAL_MUTEX_NORMAL, &packer.lock) != 0)
+        return -1;
+    MutexGuard guard(packer.lock);
+    if (!packer.isCreated) {
+        if (Venc_drvMuxCreate(MUX_MP4, &packer.handle) != 0)
+            return -1;
+        packer.isCreated = 1;
+    }
+    *handle = packer.handle;
+    return 0;
+}
 
 void dsp::savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF &packed)
 {

@@ -35,11 +35,14 @@ struct VENC_PACK_FLAGS {
     u32 mp4;
 };
 
-/** The MP4 packer of a stream, shared by its video and its audio for the life of the process. */
+/**
+ * The MP4 packer of a stream, shared by its video and its audio for the life of the process. Both
+ * use it through venc_mp4.h.
+ */
 struct VENC_MP4_PACKER {
     u32 handle;
     u32 isCreated;
-    std::atomic<u32> isClosed; // an index was written: audio clears it and stops
+    std::atomic<u32> isClosed; // an index was written
     SAL_MUTEX *lock;           // of every use of the packer
 };
 
@@ -53,6 +56,9 @@ i32 Venc_drvTransRtpPack(MUX_IN_DATA_BUFF *in, const VENC_PACKERS *source); // i
 }
 
 namespace dsp {
+
+/** For video and audio: the first to ask makes the stream's MP4 packer, and a missing lock. */
+i32 createMp4Packer(u32 dev, u32 sub, u32 *handle);
 
 /** Writes a packed frame into the stream's record pool. */
 i32 recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed);

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "capture/capture_commands.h"
 #include "dsp/dsp.h"
 #include "encode/osd_tsk.h"
 #include "pack/cipher_tsk.h"

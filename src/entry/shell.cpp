@@ -26,8 +26,9 @@ namespace {
 
 constexpr const char *socketPath = "/var/dspcmd.socket";
 constexpr const char *clientProgram = "/home/app/dspDfx";
-constexpr size_t messageSize = 1024; // of the greeting and of the failure reply
-constexpr timeval receiveTimeout = {1, 0};
+constexpr size_t messageSize = 1024;         // of the greeting and of the failure reply
+constexpr timeval headerWait = {0, 300'000}; // a client has its request ready when it connects
+constexpr timeval bodyWait = {1, 0};
 
 struct RequestHeader {
     u32 length; // of header and body
@@ -77,8 +78,9 @@ bool sendMessage(int client, const char *text)
 }
 
 /** Reads exactly this much; false when the client sends less in time. */
-bool receive(int client, void *data, size_t size)
+bool receive(int client, void *data, size_t size, const timeval &wait)
 {
+    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &wait, sizeof(wait));
     return recv(client, data, size, MSG_WAITALL) == ssize_t(size);
 }
 
@@ -150,12 +152,11 @@ i32 Proc_analysisShellCmd(const RequestHeader &header, char *body)
 
 void serveClient(int client, const char *greeting)
 {
-    setsockopt(client, SOL_SOCKET, SO_RCVTIMEO, &receiveTimeout, sizeof(receiveTimeout));
     if (greeting[0] && !sendMessage(client, greeting))
         LOG_ERROR("send fail");
 
     RequestHeader header;
-    if (!receive(client, &header, sizeof(header))) {
+    if (!receive(client, &header, sizeof(header), headerWait)) {
         LOG_ERROR("read header fail");
         return;
     }
@@ -177,7 +178,7 @@ void serveClient(int client, const char *greeting)
         return;
     }
     char body[maxBody + 1] = {};
-    if (bodyLength > 0 && !receive(client, body, bodyLength)) {
+    if (bodyLength > 0 && !receive(client, body, bodyLength, bodyWait)) {
         LOG_ERROR("read left data fail");
         return;
     }

@@ -1,4 +1,4 @@
-// The modules that the debug shell reaches, and the way to them.
+// From a line of the debug shell to its module, and the words that the shell answers itself.
 #include "entry/shell_commands.h"
 
 #include <strings.h>
@@ -7,79 +7,16 @@
 #include <cstdlib>
 #include <cstring>
 
-#include "analytics/md_tsk.h"
-#include "analytics/qr_drv.h"
-#include "audio/audio_shell.h"
-#include "audio/audio_tsk.h"
-#include "capture/capt_shell.h"
-#include "capture/capt_tsk.h"
-#include "display/disp_shell.h"
-#include "display/disp_tsk.h"
-#include "display/fb_drv.h"
-#include "encode/jpeg_tsk.h"
-#include "encode/venc_shell.h"
-#include "encode/venc_tsk.h"
-#include "entry/system_shell.h"
-#include "face/dfr_shell.h"
-#include "pack/cipher_tsk.h"
+#include "entry/shell_modules.h"
 #include "platform/log.h"
-#include "platform/log4j.h"
 #include "platform/text.h"
-#include "playback/vdec_tsk.h"
-#include "speech/audio_dvpr.h"
-#include "speech/audio_lasr.h"
-#include "vproc/dup_shell.h"
-#include "vproc/eif_tsk.h"
-#include "vproc/frameout_shell.h"
-#include "vproc/zorflow_tsk.h"
 
 LOG_SOURCE("DSP", "proc_drv");
-
-namespace {
-
-struct ShellModule {
-    const char *keyword;
-    i32 (*process)(char *command);
-    const char *(*listKeywords)(); // for the greeting; may answer NULL
-};
-
-constexpr ShellModule modules[] = {
-    {"SYS", Sys_drvProcProcess, Sys_tskGetFuncitonList},
-    {"ENC", Venc_drvProcProcess, Venc_tskGetFuncitonList},
-    {"CAP", Capt_drvProcProcess, Capt_tskGetFuncitonList},
-    {"DEC", Vdec_drvProcProcess, Vdec_tskGetFuncitonList},
-    {"DIS", Disp_drvProcProcess, Disp_tskGetFuncitonList},
-    {"FB", Fb_hal_drvProcProcess, Fb_hal_drvGetFuncitonList},
-    {"AUD", Audio_drvProcProcess, Audio_tskGetFuncitonList},
-    {"DFR", Dfr_drvProcProcess, Dfr_tskGetFuncitonList},
-    {"BM", Dfr_imageProcProcess, Dfr_tskGetBmFuncitonList},
-    {"JENC", Jpeg_drvProcProcess, Jenc_tskGetFuncitonList},
-    {"DUP", Dup_drvProcProcess, Dup_tskGetFuncitonList},
-    {"LOG4J", Log4j_procProcess, Log4j_getFuncitonList},
-    {"EIF", Eif_drvProcProcess, Eif_tskGetFuncitonList},
-    {"FrameOut", FrameOut_drvProcProcess, FrameOut_tskGetFuncitonList},
-    {"DVPR", Audio_DvprProcProcess, Audio_DvprGetFuncitonList},
-    {"SPEEHREC", Audio_SpeehRecProcProcess, Audio_SpeehRecGetFuncitonList},
-    {"CIPHER", Cipher_drvProcProcess, Cipher_tskGetFuncitonList},
-    {"QR", Qr_drvProcProcess, Qr_tskGetFuncitonList},
-    {"Zorflow", Zorflow_drvProcProcess, Zorflow_tskGetFuncitonList},
-    {"MD", Md_drvProcProcess, Md_tskGetFuncitonList},
-};
-
-constexpr void (*helpPrinters[])() = {
-    Sys_drvHelpInfo,        Venc_drvHelpInfo,   Capt_drvHelpInfo,    Vdec_drvHelpInfo,
-    Disp_drvHelpInfo,       Fb_hal_drvHelpInfo, Audio_drvHelpInfo,   Audio_DvprHelpInfo,
-    Audio_SpeehRecHelpInfo, Jpeg_drvHelpInfo,   Dfr_drvHelpInfo,     Dfr_imageHelpInfo,
-    Dup_drvHelpInfo,        Log4j_helpInfo,     Eif_drvHelpInfo,     FrameOut_drvHelpInfo,
-    Cipher_drvHelpInfo,     Qr_drvHelpInfo,     Zorflow_drvHelpInfo, Md_drvHelpInfo,
-};
-
-} // namespace
 
 void dsp::listShellKeywords(std::span<char> text)
 {
     text[0] = '\0';
-    for (const ShellModule &module : modules)
+    for (const ShellModule &module : SHELL_MODULES)
         if (const char *keywords = module.listKeywords())
             strncat(text.data(), keywords, text.size() - 1 - strlen(text.data()));
 }
@@ -131,7 +68,7 @@ i32 Proc_drvProcess(const char *arguments)
         SAL_logRedirect(command);
         return 0;
     }
-    for (const ShellModule &module : modules) {
+    for (const dsp::ShellModule &module : dsp::SHELL_MODULES) {
         if (strcasecmp(keyword, module.keyword) != 0)
             continue;
         if (!command) {
@@ -153,8 +90,8 @@ i32 Proc_drvHelpInfo()
     };
     for (const char *line : lines)
         SAL_logPrint(0, LOG_TABLE_COLOUR, "%s", line);
-    for (auto printHelp : helpPrinters)
-        printHelp();
+    for (const dsp::ShellModule *module : dsp::HELP_ORDER)
+        module->printHelp();
     return 0;
 }
 

@@ -31,13 +31,11 @@ namespace {
 
 using dsp::BoardSet;
 
-constexpr BoardSet cameraBoards = BoardSet::allBut({107, 123, 127, 132});
-
 constexpr dsp::StartUpRow mediaModules[] = {
     {dsp::EVERY_BOARD, Sys_tskInit, "Sys_tskInit err !!!"},
-    {cameraBoards, Capt_tskInit, "Capt_tskInit err !!!"},
-    {cameraBoards, DUP_tskInit, "DUP_tskInit err !!!"},
-    {cameraBoards, FrameOut_drvInit, "Frame Out Init err !!!"},
+    {dsp::CAMERA_BOARDS, Capt_tskInit, "Capt_tskInit err !!!"},
+    {dsp::CAMERA_BOARDS, DUP_tskInit, "DUP_tskInit err !!!"},
+    {dsp::CAMERA_BOARDS, FrameOut_drvInit, "Frame Out Init err !!!"},
     {BoardSet::allBut({107, 127, 132}), VENC_TskInit, "VENC_TskInit err !!!"},
     {BoardSet::allBut({123, 127, 132}), Jpeg_tskInit, "Jpeg_tskInit err !!!"},
     {BoardSet::allBut({107}), Audio_tskInit, "Audio_tskInit err !!!"},
@@ -130,7 +128,7 @@ i32 System_commonDspAiInit()
 
 i32 System_commonDevInit()
 {
-    if (cameraBoards.contains(SystemPrm_getDevBoardType())) {
+    if (dsp::CAMERA_BOARDS.contains(SystemPrm_getDevBoardType())) {
         BoardTypeParse_SetViPrm();
         BoardTypeParse_SetAfType();
     }

@@ -26,6 +26,8 @@ i32 System_commonDeInit();
 
 namespace dsp {
 
+constexpr BoardSet CAMERA_BOARDS = BoardSet::allBut({107, 123, 127, 132});
+
 struct StartUpRow {
     BoardSet boards;
     i32 (*start)();

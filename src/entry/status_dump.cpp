@@ -5,12 +5,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "audio/audio_shell.h"
-#include "capture/capt_shell.h"
-#include "display/disp_shell.h"
-#include "encode/venc_shell.h"
-#include "entry/system_shell.h"
-#include "face/dfr_shell.h"
+#include "entry/shell_modules.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 
@@ -45,16 +40,12 @@ i32 Proc_handleSignal()
         if (system(report) != 0)
             LOG_WARN("%s failed", report);
 
-    Sys_drvStatusInfoToFile(file);
-    Capt_drvStatusInfoToFile(file);
-    Venc_drvStatusInfoToFile(file);
-    Audio_drvStatusInfoToFile(file);
-    Disp_drvStatusInfoToFile(file);
-    // Four views of the face pipeline show whether it moves.
-    for (u32 view = 0; view < 4; view++) {
-        if (view > 0)
-            SAL_msleep(50);
-        Dfr_drvBuffStatusTofile(file);
+    const dsp::ShellModule *last = nullptr;
+    for (const dsp::ShellModule *module : dsp::STATUS_ORDER) {
+        if (module == last)
+            SAL_msleep(50); // until the next view of the same
+        module->writeStatus(file);
+        last = module;
     }
     fclose(file);
     return 0;

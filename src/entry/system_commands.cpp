@@ -1,4 +1,5 @@
 // Host commands that start and end the library and tell its version.
+#include <atomic>
 #include <cstdio>
 
 #include "dsp/dsp.h"
@@ -38,8 +39,14 @@ constexpr dsp::StartUpRow startUp[] = {
     {dsp::EVERY_BOARD, System_commonDevInit, "System_commonDevInit err !!!", LOG_LEVEL_WARN},
 };
 
+std::atomic<bool> isStarted; // from HOST_CMD_DSP_INIT to HOST_CMD_DSP_DEINIT
+
 i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
 {
+    if (isStarted) {
+        LOG_WARN("DSP is started already");
+        return dsp::CAMERA_BOARDS.contains(SystemPrm_getDevBoardType()) ? -1 : 0;
+    }
     LOG_WARN("=========DSP Init START==============");
     if (Cpld_dspUpdate() != 0)
         return -1;
@@ -47,6 +54,7 @@ i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
         LOG_AT(failed->failureLevel, "%s", failed->failure);
         return -1;
     }
+    isStarted = true;
     LOG_WARN("=========DSP Init SUCCESS============");
     if (chan < DSP_MAX_CHN)
         LOG_INFO("VCAP chan:%d type is %d(0: PAL, 1: NTSC)", chan,
@@ -60,6 +68,7 @@ i32 FUN_HOST_CMD_DSP_DEINIT(u32, void *)
     dsp::closeSharedRings();
     Dfr_tskDeInit();
     Jpeg_tskDeInit();
+    isStarted = false;
     LOG_INFO("DSP DeInit Done !!!");
     return 0;
 }

@@ -1,11 +1,7 @@
 // Tables of the library's state, on the console for the "sys:" commands and in the status dump.
 #include "entry/system_shell.h"
 
-#include <strings.h>
-
-#include <array>
 #include <cstdarg>
-#include <cstdlib>
 #include <cstring>
 
 #include "picture/jdec_drv.h"
@@ -13,10 +9,10 @@
 #include "platform/heap_list.h"
 #include "platform/log.h"
 #include "platform/media_list.h"
-#include "platform/text.h"
 #include "system/capabilities.h"
 #include "system/history.h"
 #include "system/init_para.h"
+#include "system/shell_table.h"
 #include "system/status.h"
 #include "system/version.h"
 
@@ -174,9 +170,14 @@ private:
 #define TIME_ARGUMENTS(time)                                                                       \
     (time).year, (time).month, (time).day, (time).hour, (time).minute, (time).second
 
-void checkMemory(u32 pattern, bool toFiles)
+i32 checkMemory(const dsp::ShellWords &words)
 {
-    if (toFiles) {
+    if (words.count() > 3) {
+        LOG_ERROR("Input Cmd error!");
+        return -1;
+    }
+    u32 pattern = words.number(1);
+    if (words.number(2) == 1) {
         SAL_memListCheckToFile(pattern);
         HAL_memListCheckToFile();
         HAL_memGetListCheckToFile();
@@ -185,46 +186,38 @@ void checkMemory(u32 pattern, bool toFiles)
         HAL_memListCheck();
         HAL_memGetListCheck();
     }
+    return 0;
 }
+
+constexpr dsp::ShellRow commands[] = {
+    {"info", 1, dsp::withWords<Sys_drvStatusInfo>, nullptr,
+     "dspinfo sys:info                                :    print system info \n"},
+    {"cmd", 1, dsp::withWords<Sys_drvHostCmdInfo>, nullptr,
+     "dspinfo sys:cmd                                 :    Asscepted HostCmd info \n"},
+    {"cbfunc", 1, dsp::withWords<Sys_drvCbFuncInfo>, nullptr,
+     "dspinfo sys:cbfunc                              :    APP cbfunc info \n"},
+    {"memcheck", 3, checkMemory, PLEASE_INPUT("sys:memcheck checkPattern"),
+     "dspinfo sys:memcheck (checkPattern) (enable)    :    DSP memory check ,"
+     "pattern(0~2) (0/1) \n"},
+};
+
+constexpr dsp::ShellTable shell = {.source = logSource, .rows = commands};
 
 } // namespace
 
-const char *Sys_tskGetFuncitonList()
+i32 Sys_drvProcProcess(char *text)
 {
-    return " sys cmd cbfunc memcheck";
+    return dsp::runShellCommand(shell, text);
 }
 
 void Sys_drvHelpInfo()
 {
-    console.print("dspinfo sys:info                                :    print system info \n");
-    console.print("dspinfo sys:cmd                                 :    Asscepted HostCmd info \n");
-    console.print("dspinfo sys:cbfunc                              :    APP cbfunc info \n");
-    console.print("dspinfo sys:memcheck (checkPattern) (enable)    :    DSP memory check ,"
-                  "pattern(0~2) (0/1) \n");
+    dsp::printShellHelp(shell);
 }
 
-i32 Sys_drvProcProcess(char *text)
+const char *Sys_tskGetFuncitonList()
 {
-    std::array<char *, 5> words; // command, pattern, switch, one too many, end
-    i32 count = dsp::splitWords(text, " ", words);
-    if (count < 1 || count > 3) {
-        LOG_ERROR("Input Cmd error!");
-        return -1;
-    }
-    if (strcasecmp(words[0], "info") == 0)
-        return Sys_drvStatusInfo();
-    if (strcasecmp(words[0], "cmd") == 0)
-        return Sys_drvHostCmdInfo();
-    if (strcasecmp(words[0], "cbfunc") == 0)
-        return Sys_drvCbFuncInfo();
-    if (strcasecmp(words[0], "memcheck") == 0) {
-        if (count < 3) {
-            LOG_ERROR("Cmd error! Please input \"sys:memcheck checkPattern\" ");
-            return -1;
-        }
-        checkMemory(atoi(words[1]), atoi(words[2]) == 1);
-    }
-    return 0;
+    return " sys cmd cbfunc memcheck";
 }
 
 i32 Sys_drvStatusInfo()

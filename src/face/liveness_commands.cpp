@@ -9,10 +9,9 @@ LOG_SOURCE("DSP", "fld_hostcmd");
 
 namespace {
 
-i32 setParameter(u32 chan, void *param)
+i32 setParameter(u32 chan, const FldKeyParam *prm)
 {
-    auto *prm = static_cast<const FldKeyParam *>(param);
-    return prm && Dfr_drvSolidSetPrm(chan, prm->key, prm->value) == 0 ? 0 : -1;
+    return Dfr_drvSolidSetPrm(chan, prm->key, prm->value) == 0 ? 0 : -1;
 }
 
 i32 accept(u32, void *)
@@ -21,7 +20,8 @@ i32 accept(u32, void *)
 }
 
 constexpr dsp::CommandRow commands[] = {
-    {HOST_CMD_FLD_SET_PARAM, setParameter, "Chn %x Host Cmd %x Failed !!!"},
+    {HOST_CMD_FLD_SET_PARAM, dsp::call<setParameter>, "Chn %x Host Cmd %x Failed !!!",
+     dsp::NEEDS_RECORD},
     {HOST_CMD_FLD_RESERVED_02, accept},
 };
 

@@ -17,6 +17,8 @@ HAS_NO_SHELL(Cipher_drvProcProcess, Cipher_drvHelpInfo, Cipher_tskGetFuncitonLis
 ACCEPTS(Vca_vencMakeAlgPackInit)
 ACCEPTS(Vca_vencMakeAlgPack, VENC_CHN *)
 
+// --- The MP4 muxer -----------------------------------------------------------------------------
+
 #define RECORDS_NOTHING(function, ...)                                                             \
     u32 function(__VA_ARGS__)                                                                      \
     {                                                                                              \
@@ -28,3 +30,5 @@ RECORDS_NOTHING(MP4MUX_Create, MP4MUX_PARAM *, void **)
 RECORDS_NOTHING(MP4MUX_Process, void *, MP4MUX_PROC_PARAM *)
 RECORDS_NOTHING(MP4MUX_BuildIndex, void *, MP4MUX_INDEX_PARAM *)
 RECORDS_NOTHING(MP4MUX_Detroy, void *)
+RECORDS_NOTHING(MP4MUX_SetFMP4Para, void *, MP4MUX_FMP4_PARA *)
+RECORDS_NOTHING(MP4MUX_BuildSegmentIndex, void *, MP4MUX_SEGMENT_PARAM *)

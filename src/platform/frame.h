@@ -32,7 +32,8 @@ struct SAL_FRAME_BUF {
     u32 rotate; // of a destination: 0 none, 1, 2, 3
     u32 word24;
     SAL_CROP crop;
-    u32 words44[7];
+    u32 quality; // of the JPEG that the picture becomes, up to 100
+    u32 words48[6];
     u32 outType;
     u32 decMode;
     u32 noFlush;

@@ -1,16 +1,11 @@
 // Forwarding of log lines to the device's log service, and the thread that asks it to sync.
 #include "platform/log4j.h"
 
-#include <strings.h>
-
-#include <array>
 #include <cstdio>
-#include <cstdlib>
 
 #include "board/soc/log_service.h"
 #include "platform/clock.h"
 #include "platform/log.h"
-#include "platform/text.h"
 #include "platform/thread.h"
 
 LOG_SOURCE("DSP", "log4j");
@@ -92,35 +87,6 @@ i32 Log4j_init()
     isSyncDue = 0;
     LOG_INFO("log4j init ok !!!");
     return 0;
-}
-
-i32 Log4j_procProcess(char *text)
-{
-    if (!text) {
-        LOG_ERROR("Input cmd error!");
-        return -1;
-    }
-    std::array<char *, 5> words;
-    if (dsp::splitWords(text, " ", words) == 0 || strcasecmp(words[0], "level") != 0) {
-        LOG_WARN("Input cmd nou suport !");
-        return -1;
-    }
-    if (!words[1] || Log4j_setRecordLevel(atoi(words[1])) != 0) {
-        LOG_ERROR("Input cmd error!");
-        return -1;
-    }
-    return 0;
-}
-
-const char *Log4j_getFuncitonList()
-{
-    return " log4j level";
-}
-
-void Log4j_helpInfo()
-{
-    SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR,
-                 "dspinfo log4j:level 0/1/2/3/4                   :    Set log4j record level \n");
 }
 
 void dsp::forwardLog(const char *function, int line, const char *text)

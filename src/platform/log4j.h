@@ -11,10 +11,6 @@ i32 Log4j_updateSyncStatus(u32 flag);
 u32 Log4j_getSyncStatus();
 i32 Log4j_setRecordLevel(u32 level);
 i32 Log4j_init();
-
-i32 Log4j_procProcess(char *text);
-const char *Log4j_getFuncitonList();
-void Log4j_helpInfo();
 }
 
 namespace dsp {

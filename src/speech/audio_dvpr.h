@@ -1,10 +1,26 @@
 // Voiceprint registration and recognition.
 #pragma once
 
-#include "dsp/types.h"
+#include "dsp/audio.h"
 
 extern "C" {
 i32 Audio_DvprSetSupport();
+i32 Audio_DvprCheckSupport(); // 1 for yes, 0 for no
+
+i32 Audio_DvprStartRegist(u32 idx); // the host's number for its events
+i32 Audio_DvprStopRegist();
+i32 Audio_DvprStartRecognize(u32 idx);
+i32 Audio_DvprStopRecognize();
+i32 Audio_DvprSetRegisterPrm(const DVPR_REGISTER_PRM *prm);
+i32 Audio_DvprModelCompare(DVPR_COMPARE_PRM *prm);
+i32 Audio_DvprSetKeyWord(const DVPR_KEYWORD *keyword);
+i32 Audio_DvprImportDataRegist(const DVPR_IMPORT_PRM *prm);
+i32 Audio_DvprCheckModel(DVPR_CHECK_PRM *prm);
+i32 Audio_DvprGetVersion(DVPR_VERSION *version);
+i32 Audio_DvprRegistRest();
+
+/** Takes 40 ms of 16,000 Hz; without room it drops them at once. */
+i32 Audio_DvprSendData(const void *data, u32 len);
 
 i32 Audio_DvprProcProcess(char *text);
 void Audio_DvprHelpInfo();

@@ -1,10 +1,20 @@
-// Speech recognition.
+// Speech recognition by the engine: a wake word and commands, or sentences.
 #pragma once
 
-#include "dsp/types.h"
+#include "dsp/audio.h"
 
 extern "C" {
+i32 Audio_kwsSetSupport();
 i32 Audio_lasrSetSupport();
+i32 Audio_kwsCheckSupport();  // 1 for yes, 0 for no
+i32 Audio_lasrCheckSupport(); // 1 for yes, 0 for no
+
+i32 Audio_LasrStart();
+i32 Audio_LasrStop();
+i32 Audio_SetLasrParam(const SPEECH_RECOG_PRM *prm);
+
+/** Takes 40 ms of 16,000 Hz; without room it drops them at once. */
+i32 Audio_SendDataToLasrMod(const void *data, u32 len);
 
 i32 Audio_SpeehRecProcProcess(char *text);
 void Audio_SpeehRecHelpInfo();

@@ -3,11 +3,58 @@
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
+#include "speech/audio_tts.h"
+#include "speech/svr_hal.h"
 
 LOG_SOURCE("DSP", "pending");
 
+// "Is it supported" answers 0 for no.
+
+// --- The engine's recognition
+
 ACCEPTS(Audio_kwsSetSupport)
 ACCEPTS(Audio_lasrSetSupport)
-ACCEPTS(Audio_DvprSetSupport)
-HAS_NO_SHELL(Audio_DvprProcProcess, Audio_DvprHelpInfo, Audio_DvprGetFuncitonList)
+ACCEPTS(Audio_kwsCheckSupport)
+ACCEPTS(Audio_lasrCheckSupport)
+REFUSES(Audio_LasrStart)
+REFUSES(Audio_LasrStop)
+REFUSES(Audio_SetLasrParam, const SPEECH_RECOG_PRM *)
+ACCEPTS(Audio_SendDataToLasrMod, const void *, u32)
 HAS_NO_SHELL(Audio_SpeehRecProcProcess, Audio_SpeehRecHelpInfo, Audio_SpeehRecGetFuncitonList)
+
+// --- The light spotter
+
+REFUSES(Audio_SpeechStartKws)
+REFUSES(Audio_SpeechStopKws)
+REFUSES(Audio_SpeechSetKwsParam, const SPEECH_KWS_PRM *)
+ACCEPTS(Audio_SpeechSendDataToKwsMod, const void *, u32)
+FINDS_NOTHING(Audio_SpeechGetPrcoParam, AUDIO_KWS_INFO **)
+FINDS_NOTHING(Audio_SpeechSetPrcoParam, u32, u32, u32)
+FINDS_NOTHING(Audio_SpeechDebugProc, u32, u32, const u32 *, const char *)
+
+// --- Voiceprints
+
+ACCEPTS(Audio_DvprSetSupport)
+ACCEPTS(Audio_DvprCheckSupport)
+REFUSES(Audio_DvprStartRegist, u32)
+REFUSES(Audio_DvprStopRegist)
+REFUSES(Audio_DvprStartRecognize, u32)
+REFUSES(Audio_DvprStopRecognize)
+REFUSES(Audio_DvprSetRegisterPrm, const DVPR_REGISTER_PRM *)
+REFUSES(Audio_DvprModelCompare, DVPR_COMPARE_PRM *)
+REFUSES(Audio_DvprSetKeyWord, const DVPR_KEYWORD *)
+REFUSES(Audio_DvprImportDataRegist, const DVPR_IMPORT_PRM *)
+REFUSES(Audio_DvprCheckModel, DVPR_CHECK_PRM *)
+REFUSES(Audio_DvprGetVersion, DVPR_VERSION *)
+REFUSES(Audio_DvprRegistRest)
+ACCEPTS(Audio_DvprSendData, const void *, u32)
+HAS_NO_SHELL(Audio_DvprProcProcess, Audio_DvprHelpInfo, Audio_DvprGetFuncitonList)
+
+// --- Text to speech
+
+REFUSES(Audio_ttsParamSet, const AUDIO_TTS_PRM *)
+ACCEPTS(Audio_ttsInterrupt, u32)
+FINDS_NOTHING(Audio_ttsSendData, void **, u32, u32 *, u32 *)
+FINDS_NOTHING(Audio_ttsGetPrcoParam, AUDIO_TTS_INFO **)
+FINDS_NOTHING(Audio_ttsSetPrcoParam, u32, u32)
+ACCEPTS(Svr_DeinitEng)

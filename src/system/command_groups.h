@@ -6,6 +6,7 @@
 
 extern "C" {
 i32 CmdProc_sysCmdProc(u32 cmd, u32 chan, void *param);
+i32 CmdProc_captCmdProc(u32 cmd, u32 chan, void *param);
 i32 CmdProc_encCmdProc(u32 cmd, u32 chan, void *param);
 i32 CmdProc_vdecCmdProc(u32 cmd, u32 chan, void *param);
 i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param);

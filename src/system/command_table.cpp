@@ -1,4 +1,5 @@
-// Runs host commands through the table of their group. Called by the groups' switches.
+// Runs host commands through the table of their group. Called by the groups' switches, under
+// whose file names it logs.
 #include "system/command_table.h"
 
 #include <algorithm>
@@ -19,7 +20,7 @@ i32 dsp::runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param)
         LOG_ERROR(group.unknown, cmd);
         return -1;
     }
-    i32 result = row->run(chan, param);
+    i32 result = row->needsRecord && !param ? -1 : row->run(chan, param);
     if (result != 0 && row->failure)
         LOG_ERROR(row->failure, chan, cmd);
     return result;

@@ -17,7 +17,10 @@ struct CommandRow {
     u32 cmd;
     i32 (*run)(u32 chan, void *param);
     const char *failure = nullptr; // log line, with channel and code
+    bool needsRecord = false;      // fails when the host gives none
 };
+
+inline constexpr bool NEEDS_RECORD = true;
 
 struct CommandSwitch {
     LogSource source;

@@ -37,6 +37,15 @@ constexpr PoolName recPoolNames[DSP_STREAM_CNT] = {
 /** What the library allocated for network pools: only this may go back to the heap. */
 u8 *ownNetRings[DSP_STREAM_CNT][DSP_MAX_CHN];
 
+/** What it allocated for the other rings: their readers never end, so it is kept for reuse. */
+struct RingMemory {
+    u8 *address;
+    u32 length;
+};
+RingMemory ownDecRings[DSP_MAX_CHN];
+RingMemory ownIpcRings[DSP_MAX_CHN];
+RingMemory ownBroadcastRings[DSP_MAX_CHN];
+
 /** Memory for a ring without any; raises its length to the minimum. False when memory is full. */
 bool allocateRing(u8 *&address, u32 &length, const char *tag, u32 room = 0)
 {
@@ -60,12 +69,20 @@ bool openPool(Pool &pool, const PoolName &names, u32 chan)
     return true;
 }
 
-bool openRing(SHARE_RING_INFO &ring, const char *tag, u32 room)
+bool openRing(SHARE_RING_INFO &ring, RingMemory &own, const char *tag, u32 room)
 {
     if (ring.pVirtAddr || ring.bufLen == 0)
         return true;
+    if (ring.bufLen > own.length) {
+        RingMemory larger = {nullptr, ring.bufLen};
+        if (!allocateRing(larger.address, larger.length, tag, room))
+            return false;
+        own = larger;
+    }
+    ring.pVirtAddr = own.address;
+    ring.bufLen = own.length;
     ring.wIdx = ring.rIdx = 0;
-    return allocateRing(ring.pVirtAddr, ring.bufLen, tag, room);
+    return true;
 }
 
 bool openStreamPools(DSP_INIT_PARA &para, u32 chan)
@@ -108,15 +125,16 @@ i32 System_commonDspShareBuffInit()
     }
     const struct {
         SHARE_RING_INFO *rings;
+        RingMemory *own;
         u32 count;
         PoolName names;
     } streamRings[] = {
-        {para->decShareBuf, para->decChnCnt, {"DecShareBuf", "decShareBuf"}},
-        {para->ipcShareBuf, para->ipcChnCnt, {"IpcShareBuf", "ipcShareBuf"}},
+        {para->decShareBuf, ownDecRings, para->decChnCnt, {"DecShareBuf", "decShareBuf"}},
+        {para->ipcShareBuf, ownIpcRings, para->ipcChnCnt, {"IpcShareBuf", "ipcShareBuf"}},
     };
-    for (const auto &[rings, count, names] : streamRings) {
+    for (const auto &[rings, own, count, names] : streamRings) {
         for (u32 i = 0; i < std::min(count, DSP_MAX_CHN); i++) {
-            if (!openRing(rings[i], names.tag, readerRoom)) {
+            if (!openRing(rings[i], own[i], names.tag, readerRoom)) {
                 LOG_ERROR("No Enough Mem For Rec Pool %d !!!", i);
                 return -1;
             }
@@ -128,7 +146,7 @@ i32 System_commonDspShareBuffInit()
         SHARE_RING_INFO &ring = para->broadcastShareBuf[i];
         LOG_WARN("APP: broadcastShareBuf[%d] totalLen=%d, vAddr=%p", i, ring.bufLen,
                  static_cast<void *>(ring.pVirtAddr));
-        if (!openRing(ring, "ShareBuf", 0)) {
+        if (!openRing(ring, ownBroadcastRings[i], "ShareBuf", 0)) {
             LOG_ERROR("No Enough Mem For Broadcast Pool %d !!!", i);
             return -1;
         }
@@ -153,7 +171,6 @@ void dsp::closeSharedRings()
                 SAL_allocMemFree(ownRing);
         }
     }
-    // The decoder's threads never end: a ring that they may still read keeps its memory.
     for (u32 chan = 0; chan < std::min(para->decChnCnt, DSP_MAX_CHN); chan++)
         para->decShareBuf[chan].pVirtAddr = nullptr;
 }

@@ -13,9 +13,10 @@
 #include "capture/capt_shell.h"
 #include "capture/vi_frame.h"
 #include "capture/vi_isp.h"
-#include "system/init_para.h"
+#include "dsp/capture.h"
 #include "system/softdog.h"
-#include "tests/capture/started_board.h"
+#include "tests/capture/capture_calls.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -82,42 +83,44 @@ u32 ispValue(u32 chan, u32 key)
 
 TEST(Capture, FramesFlowWhileAChannelIsStarted)
 {
-    ASSERT_EQ(startBoard(125), 0);
+    TestHost host(125);
+    ASSERT_EQ(host.start(), 0);
     EXPECT_EQ(pullFrame(0), 0U); // not started: nothing is touched
     for (u32 chan : {0, 1}) {
-        ASSERT_EQ(command(HOST_CMD_CAPT_START, chan), 0);
+        ASSERT_EQ(host.send(HOST_CMD_CAPT_START, chan), 0);
         ASSERT_EQ(Capt_drvSetPullOut(chan, 2), 0);
         EXPECT_TRUE(givesFrames(chan)) << chan;
     }
-    EXPECT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-    EXPECT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
     EXPECT_EQ(pullFrame(0), 0U);
-    EXPECT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
-    EXPECT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     EXPECT_TRUE(givesFrames(0));
 
-    EXPECT_NE(command(HOST_CMD_CAPT_START, 2), 0);
+    EXPECT_NE(host.send(HOST_CMD_CAPT_START, 2), 0);
 }
 
 TEST(Capture, AFrameReturnsAfterTheStop)
 {
-    ASSERT_EQ(startBoard(108), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     ASSERT_EQ(Capt_drvSetPullOut(0, 1), 0);
     SOC_VIDEO_FRAME record = {};
     SAL_FRAME_BUF frame = {};
     frame.pVideoFrame = &record;
     ASSERT_EQ(Capt_drvGetBuffer(0, &frame), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
     EXPECT_EQ(Capt_drvPutBuffer(0, &frame), 0);
     EXPECT_EQ(board::memoryUse().unitBlocks, 0U);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     EXPECT_TRUE(givesFrames(0));
 }
 
 TEST(Capture, CreationDescribesEachSensor)
 {
-    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(TestHost(108).start(), 0);
     EXPECT_EQ(
         captureCalls(),
         (Lines{"init", "open 0 2000ffff",
@@ -134,13 +137,13 @@ TEST(Capture, CreationDescribesEachSensor)
 
 TEST(Capture, WdrSwitchOpensThePathsAnew)
 {
-    ASSERT_EQ(startBoard(108), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
     ASSERT_EQ(Capt_drvSetPullOut(0, 1), 0);
 
     board::clearCalls();
-    ASSERT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
     EXPECT_EQ(captureCalls(),
               (Lines{"get 3 2000ffff", "get b 2000ffff", "get c 60000001", "get 8 60000001",
                      "stop 60000001", "stop 60010001", "close 60000001", "close 60010001",
@@ -155,13 +158,13 @@ TEST(Capture, WdrSwitchOpensThePathsAnew)
     // A request for the present mode does nothing; the infrared camera has no partner; a path that
     // the host has stopped stays so.
     board::clearCalls();
-    EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
     EXPECT_EQ(captureCalls(), Lines());
-    ASSERT_EQ(command(HOST_CMD_CAPT_STOP, 1), 0);
-    ASSERT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 1, 1U), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_STOP, 1), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 1, 1U), 0);
     EXPECT_EQ(board::callCount("hd_videocap_open"), 1U);
     EXPECT_EQ(board::callCount("hd_videocap_start"), 0U);
-    ASSERT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 0, 0U), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 0U), 0);
     EXPECT_EQ(board::callCount("hd_videocap_open"), 3U);
     EXPECT_EQ(board::callCount("hd_videocap_start"), 1U);
     EXPECT_TRUE(givesFrames(0));
@@ -169,16 +172,16 @@ TEST(Capture, WdrSwitchOpensThePathsAnew)
 
 TEST(Capture, WdrSetsTheIspLevelsOfEachBoard)
 {
-    ASSERT_EQ(startBoard(100), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    TestHost host(100);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
     constexpr struct {
         u32 boardType;
         u32 gainLimit;
         u32 brightness;
     } cases[] = {{100, 60, 60}, {108, 60, 60}, {125, 60, 50}, {123, 100, 50}};
     for (auto [boardType, gainLimit, brightness] : cases) {
-        SystemPrm_getDspInitPara()->boardType = boardType;
+        host.para.boardType = boardType;
         EXPECT_EQ(Capt_drvSetVideoWdr(0, 2), 0); // on for the levels, one exposure for the sensor
         EXPECT_EQ(ispValue(0, ISP_AE_GAIN_MAX_LEVEL_I), gainLimit) << boardType;
         EXPECT_EQ(ispValue(0, ISP_BRIGHTNESS_I), brightness) << boardType;
@@ -186,20 +189,21 @@ TEST(Capture, WdrSetsTheIspLevelsOfEachBoard)
         EXPECT_EQ(ispValue(0, ISP_AE_GAIN_MAX_LEVEL_I), 100U) << boardType;
         EXPECT_EQ(ispValue(0, ISP_BRIGHTNESS_I), 50U) << boardType;
     }
-    SystemPrm_getDspInitPara()->boardType = 103;
+    host.para.boardType = 103;
     EXPECT_EQ(Capt_drvSetVideoWdr(0, 1), -1);
 }
 
 TEST(Capture, StandbyKeepsOneWatchdogTask)
 {
-    ASSERT_EQ(startBoard(108), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     ASSERT_EQ(Capt_drvSetPullOut(0, 1), 0);
     ASSERT_TRUE(givesFrames(0));
     for (u32 wake : {HOST_CMD_CAPT_START, HOST_CMD_SENSOR_START}) {
-        EXPECT_EQ(command(HOST_CMD_SENSOR_STOP, 0), 0);
+        EXPECT_EQ(host.send(HOST_CMD_SENSOR_STOP, 0), 0);
         EXPECT_EQ(pullFrame(0), 0U);
-        EXPECT_EQ(command(wake, 0), 0);
+        EXPECT_EQ(host.send(wake, 0), 0);
         EXPECT_TRUE(givesFrames(0));
     }
     SOFTDOG_TASK next = {0, "next", [](SOFTDOG_STATUS *) -> u32 { return 0; }, [] { return 0; }};
@@ -207,66 +211,101 @@ TEST(Capture, StandbyKeepsOneWatchdogTask)
     u32 captureTask = g_stCaptDrvCtrl.chn[0].softDogId;
     EXPECT_EQ(next.taskId, captureTask + 1);
 
-    EXPECT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
     EXPECT_EQ(SoftDog_tskUnRegister(captureTask), -1);
 }
 
+TEST(Capture, AWakeUpDoesNotTakeThePlaceOfTheStart)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    for (u32 chan : {0, 1})
+        EXPECT_EQ(host.send(HOST_CMD_SENSOR_START, chan), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    for (u32 chan : {0, 1}) {
+        ASSERT_EQ(Capt_drvSetPullOut(chan, 1), 0);
+        EXPECT_TRUE(givesFrames(chan)) << chan;
+    }
+    EXPECT_EQ(board::callCount("ISP_Create"), 1U);
+}
+
+class RefusedStandby : public testing::TestWithParam<u32> {}; // one board for each way to sleep
+
+TEST_P(RefusedStandby, LeavesTheCameraAsItWas)
+{
+    TestHost host(GetParam());
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    constexpr u32 switches[] = {ISP_ENABLE_I, ISP_AE_EN_I, ISP_FACE_AE_EN_I};
+    for (u32 key : switches)
+        ASSERT_EQ(host.send(HOST_CMD_SET_ISP_PARAM, 0, CAPT_ISP_KEY_PRM{key, 1}), 0);
+
+    board::failNext("vendor_isp_set_common");
+    EXPECT_EQ(host.send(HOST_CMD_SENSOR_STOP), 0);
+    EXPECT_EQ(board::callCount("vendor_isp_set_common"), 1U);
+    EXPECT_TRUE(g_stCaptDrvCtrl.chn[0].started);
+    for (u32 key : switches)
+        EXPECT_EQ(ispValue(0, key), 1U) << key;
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, RefusedStandby, testing::Values(108, 121));
+
 TEST(Capture, LightAndIspFollowTheHost)
 {
-    ASSERT_EQ(startBoard(108), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     EXPECT_EQ(board::callCount("ISP_Create"), 0U); // comes with the last camera
-    ASSERT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     EXPECT_EQ(board::callCount("ISP_Create"), 0U);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 1), 0);
     EXPECT_EQ(board::callCount("ISP_Create"), 1U);
 
-    EXPECT_EQ(commandWith(HOST_CMD_SET_ISP_PARAM, 0, CAPT_ISP_KEY_PRM{ISP_CONTRAST_I, 63}), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_ISP_PARAM, 0, CAPT_ISP_KEY_PRM{ISP_CONTRAST_I, 63}), 0);
     EXPECT_EQ(ispValue(0, ISP_CONTRAST_I), 63U);
     CAPT_ISP_KEY_PRM day = {ISP_DAY_STATE_I, 0};
-    EXPECT_EQ(command(HOST_CMD_GET_ISP_PARAM, 0, &day), 0);
+    EXPECT_EQ(host.send(HOST_CMD_GET_ISP_PARAM, 0, day), 0);
     EXPECT_EQ(day.value, 1);
     board::setSensorGain(0, 50);
-    EXPECT_EQ(command(HOST_CMD_GET_ISP_PARAM, 0, &day), 0);
+    EXPECT_EQ(host.send(HOST_CMD_GET_ISP_PARAM, 0, day), 0);
     EXPECT_EQ(day.value, 0);
 
     constexpr const char *whiteLight = "/dev/DDM/pwmLight 0x40014700";
-    EXPECT_EQ(commandWith(HOST_CMD_CAPT_LIGHT_CTRL, 0, CAPT_LIGHT_PRM{0, 130}), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_LIGHT_CTRL, 0, CAPT_LIGHT_PRM{0, 130}), 0);
     ASSERT_EQ(board::calls(whiteLight).size(), 1U);
     EXPECT_EQ(board::calls(whiteLight)[0].argument[0], 100);
-    EXPECT_EQ(commandWith(HOST_CMD_CAPT_LIGHT_CTRL, 1, CAPT_LIGHT_PRM{0, 80}), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_LIGHT_CTRL, 1, CAPT_LIGHT_PRM{0, 80}), 0);
     EXPECT_EQ(VI_FRAME_GetLightLevel(1), 50); // a strobe
-    EXPECT_EQ(commandWith(HOST_CMD_CAPT_LIGHT_CTRL, 3, CAPT_LIGHT_PRM{0, 1}), -1);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_LIGHT_CTRL, 3, CAPT_LIGHT_PRM{0, 1}), -1);
 }
 
 TEST(Capture, RefusesWhatTheBoardCannotDo)
 {
-    ASSERT_EQ(startBoard(108), 0);
-    EXPECT_EQ(command(0x80010007), -1);
-    EXPECT_EQ(command(0x80070004), -1);
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(0x80010007), -1);
+    EXPECT_EQ(host.send(0x80070004), -1);
     for (u32 cmd : {HOST_CMD_CAPT_SET_MIRROR, HOST_CMD_CAPT_SET_WDR, HOST_CMD_CAPT_SET_CALIB_PARAM,
                     HOST_CMD_CAPT_LIGHT_CTRL, HOST_CMD_SET_ISP_PARAM, HOST_CMD_GET_ISP_PARAM})
-        EXPECT_EQ(command(cmd), -1) << std::hex << cmd;
-    EXPECT_EQ(command(HOST_CMD_SENSOR_START, 1), 0); // a refusal of the driver is only logged
+        EXPECT_EQ(host.send(cmd), -1) << std::hex << cmd;
+    EXPECT_EQ(host.send(HOST_CMD_SENSOR_START, 1), 0); // a refusal of the driver is only logged
 
-    SystemPrm_getDspInitPara()->boardType = 123;
-    EXPECT_EQ(command(HOST_CMD_SENSOR_START, 1), -1);
+    host.para.boardType = 123;
+    EXPECT_EQ(host.send(HOST_CMD_SENSOR_START, 1), -1);
 }
 
 TEST(Capture, RefusesAFourthCamera)
 {
     board::hardware().sensorCount = 4;
-    DSP_INIT_PARA *para = nullptr;
-    ASSERT_EQ(InitDspSys(&para, nullptr), 0);
-    EXPECT_EQ(command(HOST_CMD_DSP_INIT), -1);
+    EXPECT_EQ(TestHost().start(), -1);
 }
 
 TEST(Capture, ShellCommandsReachTheCameras)
 {
-    ASSERT_EQ(startBoard(108), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
     constexpr struct {
         const char *text;
         i32 result;
@@ -279,4 +318,9 @@ TEST(Capture, ShellCommandsReachTheCameras)
     EXPECT_EQ(ispValue(0, 144), 41U);
     EXPECT_EQ(board::calls("/dev/DDM/icr 0x40044901").back().word(), 0U); // only 1 opens the filter
     EXPECT_FALSE(g_stCaptDrvCtrl.chn[0].started);
+
+    board::clearCalls();
+    std::string endless = "getreg 1 fff0 4000000000";
+    EXPECT_EQ(Capt_drvProcProcess(endless.data()), 0);
+    EXPECT_EQ(board::callCount("vendor_isp_get_common"), 16U) << "up to the last address";
 }

@@ -3,7 +3,8 @@
 
 #include <gtest/gtest.h>
 
-#include "tests/capture/started_board.h"
+#include "dsp/capture.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -27,20 +28,21 @@ Window cropWindow()
 
 i32 setOffset(u32 mode, i32 x, i32 y)
 {
-    return commandWith(HOST_CMD_CAPT_SET_OFFSET, 0, CAPT_CENTER_OFFSET{mode, x, y});
+    return TestHost::send(HOST_CMD_CAPT_SET_OFFSET, 0, CAPT_CENTER_OFFSET{mode, x, y});
 }
 
 i32 setCrop(u32 mode, u32 x, u32 y, u32 width, u32 height)
 {
-    return commandWith(HOST_CMD_CAPT_SET_VIDEO_PARAM, 0,
-                       CAPT_CROP_PRM{mode, 0, x, y, width, height});
+    return TestHost::send(HOST_CMD_CAPT_SET_VIDEO_PARAM, 0,
+                          CAPT_CROP_PRM{mode, 0, x, y, width, height});
 }
 
 } // namespace
 
 TEST(Geometry, CropFollowsOffsetAndRectangle)
 {
-    ASSERT_EQ(startBoard(121), 0);
+    TestHost host(121);
+    ASSERT_EQ(host.start(), 0);
     EXPECT_EQ(setOffset(1, 956, 0), 0);
     EXPECT_EQ(cropWindow(), (Window{1, 1912, 0, 8, 1080}));
     EXPECT_EQ(setOffset(1, -10, 20), 0);
@@ -62,7 +64,7 @@ TEST(Geometry, CropFollowsOffsetAndRectangle)
     EXPECT_EQ(setCrop(1, 1000, 0, 1000, 100), -1);
     EXPECT_EQ(setCrop(1, 0, 0, 3, 100), -1);
     EXPECT_EQ(setCrop(1, 0, 0, 6, 100), -1); // 3 pixels of the window: nothing is left
-    EXPECT_EQ(command(HOST_CMD_CAPT_SET_VIDEO_PARAM, 0, nullptr), -1);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_VIDEO_PARAM), -1);
     EXPECT_EQ(cropWindow(), shrunk);
     EXPECT_EQ(setCrop(0, 0, 0, 0, 0), 0);
     EXPECT_EQ(cropWindow(), (Window{1, 960, 0, 960, 1080}));
@@ -70,7 +72,7 @@ TEST(Geometry, CropFollowsOffsetAndRectangle)
 
 TEST(Geometry, RotationComesFromTheBoard)
 {
-    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(TestHost(108).start(), 0);
     VIDEO_MATRIX_INFO info = {};
     for (u32 type : {CAPT_DEV_VISIBLE, CAPT_DEV_INFRARED}) {
         info.dev_type = type;

@@ -4,31 +4,29 @@
 #include "board/capture/control.h"
 #include "board/soc/isp.h"
 #include "dsp/capture.h"
-#include "dsp/system.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
 i32 setKey(u32 chan, u32 key, i32 value)
 {
-    CAPT_ISP_KEY_PRM prm = {key, value};
-    return SendCmdToDsp(HOST_CMD_SET_ISP_PARAM, chan, 0, &prm);
+    return TestHost::send(HOST_CMD_SET_ISP_PARAM, chan, CAPT_ISP_KEY_PRM{key, value});
 }
 
 i32 keyOf(u32 chan, u32 key)
 {
     CAPT_ISP_KEY_PRM prm = {key, -1};
-    EXPECT_EQ(SendCmdToDsp(HOST_CMD_GET_ISP_PARAM, chan, 0, &prm), 0);
+    EXPECT_EQ(TestHost::send(HOST_CMD_GET_ISP_PARAM, chan, prm), 0);
     return prm.value;
 }
 
 TEST(IspCommands, ChangeAndShowWhatTheProcessorHolds)
 {
-    loadLibrary();
-    ASSERT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), 0);
-    ASSERT_EQ(SendCmdToDsp(HOST_CMD_CAPT_START, 0, 0, nullptr), 0);
+    TestHost host;
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     EXPECT_EQ(setKey(0, ISP_BRIGHTNESS_I, 64), -1) << "before the last camera starts";
-    ASSERT_EQ(SendCmdToDsp(HOST_CMD_CAPT_START, 1, 0, nullptr), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 1), 0);
 
     EXPECT_EQ(keyOf(0, ISP_BRIGHTNESS_I), 64) << "kept for the processor";
     EXPECT_EQ(setKey(1, ISP_BRIGHTNESS_I, 33), 0);

@@ -1,30 +1,25 @@
 // A sensor that falls silent: restart, recovery, and the request for a reboot.
 #include <gtest/gtest.h>
 
-#include <atomic>
-
 #include "board/capture/camera.h"
 #include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
 #include "capture/camera_supervision.h"
 #include "capture/capt_drv.h"
+#include "dsp/capture.h"
 #include "system/softdog.h"
-#include "tests/capture/started_board.h"
+#include "tests/capture/capture_calls.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
-std::atomic<u32> rebootRequests;
-std::atomic<u32> alarms;
-
 /** Stops the camera from within the event, as a host may. */
-void receive(DSP_CB_INFO *info, void *, u32)
+void receive(HostEvent &event)
 {
-    if (info->type == STREAM_ELEMENT_REBOOT_REQUEST) {
-        rebootRequests++;
-        EXPECT_EQ(command(HOST_CMD_CAPT_STOP, 0), 0);
+    if (event.info.type == STREAM_ELEMENT_REBOOT_REQUEST) {
+        EXPECT_EQ(TestHost::send(HOST_CMD_CAPT_STOP, 0), 0);
     }
-    alarms += info->type == STREAM_ELEMENT_SOFTDOG_ALARM;
 }
 
 u32 restarts()
@@ -36,11 +31,16 @@ class SilentSensor : public testing::Test {
 protected:
     void SetUp() override
     {
-        ASSERT_EQ(startBoard(108, receive), 0);
-        ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-        ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+        ASSERT_EQ(host.start(), 0);
+        ASSERT_EQ(host.startCameras(), 0);
         board::clearCalls();
     }
+
+    /** Since the call before. */
+    u32 rebootRequests() { return host.takeEvents(STREAM_ELEMENT_REBOOT_REQUEST).size(); }
+    u32 alarms() { return host.takeEvents(STREAM_ELEMENT_SOFTDOG_ALARM).size(); }
+
+    TestHost host{108, receive};
 };
 
 } // namespace
@@ -56,12 +56,12 @@ TEST_F(SilentSensor, IsRestartedAfterFiveMisses)
     EXPECT_TRUE(board::givesFrames(0));
 
     SoftDog_tskProc();
-    EXPECT_EQ(alarms, 1U);
+    EXPECT_EQ(alarms(), 1U);
     Capt_drvNoSingalCheck(0);
     SoftDog_tskProc();
-    EXPECT_EQ(alarms, 1U);
+    EXPECT_EQ(alarms(), 0U);
     EXPECT_EQ(restarts(), 1U);
-    EXPECT_EQ(rebootRequests, 0U);
+    EXPECT_EQ(rebootRequests(), 0U);
 }
 
 TEST_F(SilentSensor, IsReportedWhenItStaysSilentFor15Seconds)
@@ -72,13 +72,13 @@ TEST_F(SilentSensor, IsReportedWhenItStaysSilentFor15Seconds)
     board::advanceClock(10000);
     Capt_drvNoSingalCheck(0);
     EXPECT_EQ(restarts(), 1U);
-    EXPECT_EQ(rebootRequests, 0U);
+    EXPECT_EQ(rebootRequests(), 0U);
     board::advanceClock(5000);
     Capt_drvNoSingalCheck(0);
-    EXPECT_EQ(rebootRequests, 1U);
+    EXPECT_EQ(rebootRequests(), 1U);
     EXPECT_FALSE(g_stCaptDrvCtrl.chn[0].started);
 
     // The host stopped it in time: nobody waits for its pictures.
     EXPECT_EQ(Capt_drvCheckReboot(0), 0);
-    EXPECT_EQ(rebootRequests, 1U);
+    EXPECT_EQ(rebootRequests(), 0U);
 }

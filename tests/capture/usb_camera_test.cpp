@@ -3,6 +3,9 @@
 
 #include <fcntl.h>
 #include <linux/videodev2.h>
+#include <sys/resource.h>
+#include <sys/select.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <filesystem>
@@ -12,14 +15,14 @@
 #include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/memory/blocks.h"
+#include "capture/capt_shell.h"
 #include "capture/usb_cam_capt.h"
 #include "capture/usb_cam_dump.h"
 #include "capture/vi_usb_camera.h"
 #include "dsp/capture.h"
-#include "dsp/system.h"
 #include "platform/heap.h"
-#include "tests/support/library.h"
 #include "tests/support/log.h"
+#include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 #include "vproc/dup_chan.h"
 
@@ -30,9 +33,7 @@ class UsbCapture : public testing::Test {
 protected:
     void SetUp() override
     {
-        board::chooseBoard(40);
-        loadLibrary().uiViChn = 3;
-        ASSERT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), 0);
+        ASSERT_EQ(host_.start(), 0);
         DUP_ASK_PRM ask = {SYSTEM_MOD_ID_CAPT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
         ASSERT_EQ(DUP_askCreateChan(2, &channel_, &ask), 0);
         DUP_OUT_ATTR size = {.width = 1600, .height = 1200};
@@ -40,8 +41,8 @@ protected:
         ASSERT_EQ(DUP_askChanSetParam(channel_, &set), 0);
     }
 
-    static i32 start() { return SendCmdToDsp(HOST_CMD_USB_CAPT_START, 0, 0, nullptr); }
-    static i32 stop() { return SendCmdToDsp(HOST_CMD_USB_CAPT_STOP, 0, 0, nullptr); }
+    static i32 start() { return TestHost::send(HOST_CMD_USB_CAPT_START); }
+    static i32 stop() { return TestHost::send(HOST_CMD_USB_CAPT_STOP); }
 
     /** Whether a picture newer than the last one comes, with the first and the last colour bar. */
     bool picturesFlow()
@@ -59,6 +60,7 @@ protected:
     }
 
 private:
+    TestHost host_{40};
     DUP_CHAN_HANDLE *channel_ = nullptr;
     u64 last_ = 0;
 };
@@ -110,6 +112,35 @@ TEST_F(UsbCapture, StopEndsASearchAndASilentWait)
     u32 memory = SAL_memTotalLen();
     EXPECT_EQ(usbCapt_drvFrameStop(), 0);
     EXPECT_EQ(SAL_memTotalLen(), memory);
+}
+
+TEST_F(UsbCapture, RevivesACameraThatHangsButStillOpens)
+{
+    board::plugUsbCamera(0);
+    ASSERT_EQ(start(), 0);
+    EXPECT_TRUE(picturesFlow());
+    board::plugUsbCamera(-1); // errors follow at once
+    EXPECT_TRUE(waitUntil([] { return test::logged("Node '/dev/video0' do not exist") > 0; }));
+    board::hangUsbCamera();
+    board::plugUsbCamera(1);
+    std::string frame = board::nodeRequest("/dev/video1", VIDIOC_DQBUF);
+    EXPECT_TRUE(waitUntil([&] { return board::callCount(frame) > 0; }));
+    EXPECT_EQ(stop(), 0);
+}
+
+TEST_F(UsbCapture, TheShellDoesNotWaitForACamera)
+{
+    board::plugUsbCamera(-1);
+    auto shell = [](std::string text) { return Capt_drvProcProcess(text.data()); };
+    EXPECT_EQ(shell("usbcam start"), 0);
+    EXPECT_TRUE(waitUntil([] { return test::logged("Node '/dev/video0' do not exist") > 0; }));
+    EXPECT_EQ(shell("usbcam stop"), 0);
+    EXPECT_TRUE(waitUntil([] { return test::logged("usbCapt_drvFrameStart fail!") > 0; }));
+
+    board::plugUsbCamera(0);
+    EXPECT_EQ(shell("usbcam start"), 0);
+    EXPECT_TRUE(picturesFlow());
+    EXPECT_EQ(shell("usbcam stop"), 0);
 }
 
 TEST_F(UsbCapture, StopEndsAlsoTheStartThatFollowsAtOnce)
@@ -182,4 +213,16 @@ TEST(UsbCameraDevice, RefusesWhatTheDriverCannotMeanAndRevivesAHungCamera)
     ASSERT_EQ(usbCamCapt_drvDevStart("/dev/video0"), 0);
     EXPECT_EQ(read(), 0);
     usbCamCapt_drvDevExit();
+}
+
+TEST(UsbCameraDevice, WorksForAHostWithManyOpenFiles)
+{
+    rlimit limit = {2048, 2048};
+    if (setrlimit(RLIMIT_NOFILE, &limit) != 0)
+        GTEST_SKIP() << "no descriptor above 1023 here";
+    for (u32 i = 0; i < FD_SETSIZE; i++)
+        ASSERT_GE(dup(STDOUT_FILENO), 0);
+    ASSERT_EQ(usbCamCapt_drvDevStart("/dev/video0"), 0);
+    EXPECT_EQ(VI_usbCam_check_files(), 0);
+    EXPECT_EQ(usbCamCapt_drvDevExit(), 0);
 }

@@ -20,9 +20,9 @@ ENCODER_PARAM parameters(u32 resolution)
 
 } // namespace
 
-TEST_F(EncoderHost, BringsParametersIntoBounds)
+TEST(Encoder, BringsParametersIntoBounds)
 {
-    start(131, 1);
+    EncoderHost host(131, 1);
     struct Values {
         u32 size; // a code, then the width that it stands for
         u32 bps;
@@ -50,7 +50,7 @@ TEST_F(EncoderHost, BringsParametersIntoBounds)
         param.videoType = wished.videoType;
         SCOPED_TRACE(testing::PrintToString(wished.size) + " " +
                      testing::PrintToString(wished.bps));
-        ASSERT_EQ(configure(1, SUB_STREAM_CHN, param), 0);
+        ASSERT_EQ(host.configure(1, SUB_STREAM_CHN, param), 0);
         const VENC_CHN_PRM &prm = gstVencTskCtrl.streams[1][SUB_STREAM_CHN].prm;
         EXPECT_EQ(prm.width, set.size);
         EXPECT_EQ(prm.bps, set.bps);
@@ -61,45 +61,45 @@ TEST_F(EncoderHost, BringsParametersIntoBounds)
     }
 }
 
-TEST_F(EncoderHost, RefusesWhatTheCameraOrTheBoardCannotGive)
+TEST(Encoder, RefusesWhatTheCameraOrTheBoardCannotGive)
 {
-    start(108, 1); // its cameras lie on their side
-    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1080X1920)), 0);
-    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1280X720)), 0);
-    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1920X1080)), -1);
-    EXPECT_EQ(configure(0, 0, parameters(ENCODER_RES_1600X1200)), -1); // the USB camera's
-    EXPECT_EQ(send(HOST_CMD_SET_ENCODE_PARAM, 0), -1);
+    EncoderHost host(108, 1); // its cameras lie on their side
+    EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1080X1920)), 0);
+    EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1280X720)), 0);
+    EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1920X1080)), -1);
+    EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1600X1200)), -1); // the USB camera's
+    EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0), -1);
     for (u32 cmd : {HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE, HOST_CMD_FORCE_IFRAME})
-        EXPECT_EQ(send(cmd, 2), -1);               // there are two cameras
-    EXPECT_EQ(send(HOST_CMD_FORCE_IFRAME, 0), -1); // not started
-    EXPECT_EQ(send(HOST_CMD_STOP_ENCODE, 0), 0);
+        EXPECT_EQ(host.send(cmd, 2), -1);               // there are two cameras
+    EXPECT_EQ(host.send(HOST_CMD_FORCE_IFRAME, 0), -1); // not started
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
 
-    para->netPool[THIRD_STREAM_CHN][1].vAddr = nullptr;
-    EXPECT_EQ(send(HOST_CMD_START_ENCODE, 1, THIRD_STREAM_CHN), -1);
-    EXPECT_EQ(configure(1, THIRD_STREAM_CHN, parameters(ENCODER_RES_640X480)), -1);
+    host.para.netPool[THIRD_STREAM_CHN][1].vAddr = nullptr;
+    EXPECT_EQ(host.send(HOST_CMD_START_THIRD_ENCODE, 1), -1);
+    EXPECT_EQ(host.configure(1, THIRD_STREAM_CHN, parameters(ENCODER_RES_640X480)), -1);
 
-    VENC_ROI_RECT tooWide = {1, 0.5F, 0, 0.6F, 0.5F}, negative = {1, -1, 0, 0.5F, 0.5F};
-    VENC_ROI_RECT flat = {1, 0, 0, 0.5F, 0.001F};
-    for (VENC_ROI_RECT *roi : {&tooWide, &negative, &flat})
-        EXPECT_EQ(SendCmdToDsp(HOST_CMD_SET_ENCODE_REGION, 0, 0, roi), -1);
+    constexpr VENC_ROI_RECT tooWide = {1, 0.5F, 0, 0.6F, 0.5F}, negative = {1, -1, 0, 0.5F, 0.5F};
+    constexpr VENC_ROI_RECT flat = {1, 0, 0, 0.5F, 0.001F};
+    for (const VENC_ROI_RECT &region : {tooWide, negative, flat})
+        EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_REGION, 0, region), -1);
 }
 
-TEST_F(EncoderHost, EncodesOneFullHdStreamOfACameraOnSmallBoards)
+TEST(Encoder, EncodesOneFullHdStreamOfACameraOnSmallBoards)
 {
-    start(104, 1);
-    EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
-    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), -1);
-    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 0), 0);
-    EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
-    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), -1);
-    EXPECT_EQ(configure(1, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
-    ASSERT_EQ(send(HOST_CMD_STOP_ENCODE, 0), 0);
-    EXPECT_EQ(configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1280X720)), 0);
-    EXPECT_EQ(configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    EncoderHost host(104, 1);
+    EXPECT_EQ(host.configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    EXPECT_EQ(host.configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), -1);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    EXPECT_EQ(host.configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    EXPECT_EQ(host.configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), -1);
+    EXPECT_EQ(host.configure(1, MAIN_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    EXPECT_EQ(host.configure(0, MAIN_STREAM_CHN, parameters(ENCODER_RES_1280X720)), 0);
+    EXPECT_EQ(host.configure(0, SUB_STREAM_CHN, parameters(ENCODER_RES_1920X1080)), 0);
 }
 
 // The first camera's streams are scaled on their route, the second one's are bound.
-class EncoderCamera : public EncoderHost, public testing::WithParamInterface<u32> {};
+class EncoderCamera : public testing::TestWithParam<u32> {};
 INSTANTIATE_TEST_SUITE_P(Cameras, EncoderCamera, testing::Values(0, 1));
 
 TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
@@ -123,9 +123,9 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
         {"codec", ENCODER_RES_640X480, 640, 480, h265, 20, 0x200000, never},
         {"codec and interval", ENCODER_RES_640X480, 640, 480, h264, 20, 0x200000, 2},
     };
-    start(108, 25);
+    EncoderHost host(108, 25);
     u32 chan = GetParam();
-    const REC_IF_LIST &keyFrames = para->recPool[MAIN_STREAM_CHN][chan].ifInfo;
+    const REC_IF_LIST &keyFrames = host.para.recPool[MAIN_STREAM_CHN][chan].ifInfo;
     for (const auto &change : changes) {
         SCOPED_TRACE(change.name);
         ENCODER_PARAM param = parameters(change.resolution);
@@ -134,15 +134,14 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
         param.bps = change.bps;
         param.gop = change.gop;
         u32 nextKey = keyFrames.wIdx;
-        ASSERT_EQ(configure(chan, MAIN_STREAM_CHN, param), 0);
-        ASSERT_EQ(send(HOST_CMD_START_ENCODE, chan), 0); // no effect on a running stream
+        ASSERT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), 0);
+        ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0); // no effect on a running stream
         ASSERT_TRUE(waitUntil([&] { return keyFrames.wIdx != nextKey; }));
-        ASSERT_TRUE(
-            waitForFrames(chan, MAIN_STREAM_CHN, frameCount(chan, MAIN_STREAM_CHN) + frames));
+        ASSERT_TRUE(host.waitForMoreFrames(chan, MAIN_STREAM_CHN, frames));
 
         auto pictures = test::streamReader().decode(
             test::streamReader().readProgramStream(
-                recorded(chan, MAIN_STREAM_CHN, keyFrames.ifInfo[nextKey].uiAddr)),
+                host.recorded(chan, MAIN_STREAM_CHN, keyFrames.ifInfo[nextKey].uiAddr)),
             change.type);
         ASSERT_GE(pictures.size(), frames);
         for (const test::DecodedPicture &picture : pictures) {
@@ -158,7 +157,7 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
         EXPECT_EQ(keyFrames.wIdx - nextKey > 1, change.gop < frames);
         if (change.gop == never) {
             u32 keys = keyFrames.wIdx;
-            EXPECT_EQ(send(HOST_CMD_FORCE_IFRAME, chan), 0);
+            EXPECT_EQ(host.send(HOST_CMD_FORCE_IFRAME, chan), 0);
             EXPECT_TRUE(waitUntil([&] { return keyFrames.wIdx != keys; }));
         }
         if (change.height > change.width) { // the time is gone in the cut of a landscape size
@@ -169,35 +168,35 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
 
 TEST_P(EncoderCamera, GoesOnAsBeforeWhenAChangeFails)
 {
-    start(108, 25);
+    EncoderHost host(108, 25);
     u32 chan = GetParam();
     ENCODER_PARAM param = parameters(ENCODER_RES_640X480);
-    ASSERT_EQ(configure(chan, MAIN_STREAM_CHN, param), 0);
-    ASSERT_EQ(send(HOST_CMD_START_ENCODE, chan), 0);
+    ASSERT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);
     auto goesOn = [&] {
-        EXPECT_TRUE(waitForFrames(chan, MAIN_STREAM_CHN, frameCount(chan, MAIN_STREAM_CHN) + 2));
-        return pictures(chan, MAIN_STREAM_CHN).back().width == 640;
+        EXPECT_TRUE(host.waitForMoreFrames(chan, MAIN_STREAM_CHN, 2));
+        return host.pictures(chan, MAIN_STREAM_CHN).back().width == 640;
     };
     board::failNext("hd_videoenc_set 8"); // the rates, in place
-    EXPECT_EQ(configure(chan, MAIN_STREAM_CHN, param), -1);
+    EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     EXPECT_TRUE(goesOn());
     param.videoType = 7; // no codec of the encoder: the channel is built anew
-    EXPECT_EQ(configure(chan, MAIN_STREAM_CHN, param), -1);
+    EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     EXPECT_TRUE(goesOn());
 
     board::failNext("hd_videoenc_open", 2); // nor can it go back
     param.videoType = VIDEO_ENC_TYPE_H265;
-    EXPECT_EQ(configure(chan, MAIN_STREAM_CHN, param), -1);
-    u32 frames = frameCount(chan, MAIN_STREAM_CHN);
-    EXPECT_EQ(send(HOST_CMD_START_ENCODE, chan), 0);
-    EXPECT_TRUE(waitForFrames(chan, MAIN_STREAM_CHN, frames + 1));
+    EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
+    u32 frames = host.frameCount(chan, MAIN_STREAM_CHN);
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);
+    EXPECT_TRUE(host.waitForFrames(chan, MAIN_STREAM_CHN, frames + 1));
 }
 
-TEST_F(EncoderHost, KeepsTheLiveStreamWhenThereIsNoPictureToMerge)
+TEST(Encoder, KeepsTheLiveStreamWhenThereIsNoPictureToMerge)
 {
-    start(108, 25);
-    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, parameters(ENCODER_RES_720X1280)), 0);
-    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
+    EncoderHost host(108, 25);
+    ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, parameters(ENCODER_RES_720X1280)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
     std::vector<u8> large = test::makeJpeg({1280, 720, {0x22, 0x11, 0x11}}, [](u32, u32) {
         return std::vector<u8>{80, 128, 128};
     });
@@ -205,41 +204,43 @@ TEST_F(EncoderHost, KeepsTheLiveStreamWhenThereIsNoPictureToMerge)
     pic.data = large.data();
     pic.size = large.size();
     board::clearCalls();
-    EXPECT_EQ(send(HOST_CMD_START_FUSION_PIC, 1, MAIN_STREAM_CHN, &pic), -1);
+    EXPECT_EQ(host.send(HOST_CMD_START_FUSION_PIC, 1, pic), -1);
     EXPECT_EQ(board::callCount("hd_videoenc_stop"), 0U);
 }
 
-TEST_F(EncoderHost, EncodesSinglePictures)
+TEST(Encoder, EncodesSinglePictures)
 {
-    start(108, 25);
+    EncoderHost host(108, 25);
     ENCODER_PARAM param = parameters(ENCODER_RES_640X480);
     param.videoType = VIDEO_ENC_TYPE_MJPEG;
-    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
-    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
-    ASSERT_TRUE(waitForFrames(1, MAIN_STREAM_CHN, 3));
-    ASSERT_EQ(send(HOST_CMD_STOP_ENCODE, 1), 0);
+    ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+    ASSERT_TRUE(host.waitForFrames(1, MAIN_STREAM_CHN, 3));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 1), 0);
     auto pictures = test::streamReader().decode(
-        test::streamReader().readProgramStream(recorded(1, MAIN_STREAM_CHN)), VIDEO_ENC_TYPE_MJPEG);
-    EXPECT_EQ(pictures.size(), frameCount(1, MAIN_STREAM_CHN));
+        test::streamReader().readProgramStream(host.recorded(1, MAIN_STREAM_CHN)),
+        VIDEO_ENC_TYPE_MJPEG);
+    EXPECT_EQ(pictures.size(), host.frameCount(1, MAIN_STREAM_CHN));
     EXPECT_EQ(pictures[0].width, 640U);
 }
 
 // Their sensors lie on their side. The encoder of the first one turns the infrared camera's
 // pictures, on the second one they come upright.
-class EncoderSidewaysBoard : public EncoderHost, public testing::WithParamInterface<u32> {};
+class EncoderSidewaysBoard : public testing::TestWithParam<u32> {};
 INSTANTIATE_TEST_SUITE_P(Boards, EncoderSidewaysBoard, testing::Values(100, 130));
 
 TEST_P(EncoderSidewaysBoard, KeepsPicturesUpright)
 {
-    start(GetParam(), 25);
+    EncoderHost host(GetParam(), 25);
     ENCODER_PARAM param = parameters(ENCODER_RES_720X1280);
-    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
-    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
+    ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
     for (u32 bps : {0x100000, 0x200000}) {
         param.bps = bps;
-        ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
-        ASSERT_TRUE(waitForFrames(1, MAIN_STREAM_CHN, frameCount(1, MAIN_STREAM_CHN) + 2));
-        u32 shown = timesIn(pictures(1, MAIN_STREAM_CHN)).back(); // anything, when it is not on top
+        ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
+        ASSERT_TRUE(host.waitForMoreFrames(1, MAIN_STREAM_CHN, 2));
+        // Anything, when the time is not on top.
+        u32 shown = timesIn(host.pictures(1, MAIN_STREAM_CHN)).back();
         EXPECT_LE(shown, hd_gettime_ms());
         EXPECT_GE(shown + 20'000, hd_gettime_ms());
     }

@@ -2,37 +2,20 @@
 
 #include "board/capture/camera.h"
 #include "board/capture/control.h"
-#include "board/device/control.h"
-#include "dsp/capture.h"
-#include "dsp/system.h"
 #include "tests/support/wait.h"
 
-void EncoderHost::start(u32 boardType, u32 cameraRate, u32 mainPackFlag)
+EncoderHost::EncoderHost(u32 boardType, u32 cameraRate, EventHook hook) : TestHost(boardType, hook)
 {
-    constexpr u32 ringLength = 8 * 1024 * 1024;
-    board::chooseBoard(boardType);
-    ASSERT_EQ(InitDspSys(&para, [](DSP_CB_INFO *, void *, u32) {}), 0);
-    para->mainPackFlag = mainPackFlag;
-    para->subPackFlag = STREAM_PACK_RTP;
-    for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
-        for (u32 chan = 0; chan < para->encChnCnt; chan++)
-            para->netPool[stream][chan].TotalLen = para->recPool[stream][chan].TotalLen =
-                ringLength;
-    ASSERT_EQ(send(HOST_CMD_DSP_INIT, 0), 0);
-    for (u32 chan = 0; chan < 2; chan++) {
-        ASSERT_EQ(send(HOST_CMD_CAPT_START, chan), 0);
+    addPools();
+    EXPECT_EQ(start(), 0);
+    EXPECT_EQ(startCameras(), 0);
+    for (u32 chan : {0, 1})
         board::setFrameRate(chan, cameraRate);
-    }
 }
 
-i32 EncoderHost::send(u32 cmd, u32 chan, u32 stream, void *param)
+i32 EncoderHost::configure(u32 chan, u32 stream, const ENCODER_PARAM &param)
 {
-    return SendCmdToDsp(cmd + stream * streamStep, chan, 0, param);
-}
-
-i32 EncoderHost::configure(u32 chan, u32 stream, ENCODER_PARAM param)
-{
-    return send(HOST_CMD_SET_ENCODE_PARAM, chan, stream, &param);
+    return send(HOST_CMD_SET_ENCODE_PARAM + stream * streamStep, chan, param);
 }
 
 bool EncoderHost::waitForFrames(u32 chan, u32 stream, u32 count) const
@@ -40,16 +23,9 @@ bool EncoderHost::waitForFrames(u32 chan, u32 stream, u32 count) const
     return waitUntil([&] { return frameCount(chan, stream) > count; });
 }
 
-std::span<const u8> EncoderHost::live(u32 chan, u32 stream, u32 from) const
+bool EncoderHost::waitForMoreFrames(u32 chan, u32 stream, u32 count) const
 {
-    const NET_POOL_INFO &pool = para->netPool[stream][chan];
-    return std::span<const u8>(pool.vAddr, pool.wIdx).subspan(from);
-}
-
-std::span<const u8> EncoderHost::recorded(u32 chan, u32 stream, u32 from) const
-{
-    const REC_POOL_INFO &pool = para->recPool[stream][chan];
-    return std::span<const u8>(pool.vAddr, pool.wOffset).subspan(from);
+    return waitForFrames(chan, stream, frameCount(chan, stream) + count);
 }
 
 std::vector<test::DecodedPicture> EncoderHost::pictures(u32 chan, u32 stream, u32 from,

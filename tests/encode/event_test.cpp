@@ -1,6 +1,6 @@
 // A host that answers an event of a stream with commands for the same stream.
-#include "dsp/encode.h"
-#include "system/callback.h"
+#include <atomic>
+
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
 
@@ -8,32 +8,31 @@ namespace {
 
 std::atomic<bool> isToStop;
 
-void stopAtKeyFrame(DSP_CB_INFO *info, void *, u32)
+void stopAtKeyFrame(HostEvent &event)
 {
-    if (info->type != STREAM_ELEMENT_REC_IFRAME_INFO || !isToStop)
+    if (event.info.type != STREAM_ELEMENT_REC_IFRAME_INFO || !isToStop)
         return;
     // The event's frame is still in use: the stream can't change below it.
     for (u32 videoType : {VIDEO_ENC_TYPE_H265, VIDEO_ENC_TYPE_H264}) {
         ENCODER_PARAM param = {};
         param.videoType = videoType;
         param.resolution = ENCODER_RES_1280X720;
-        EXPECT_EQ(SendCmdToDsp(HOST_CMD_SET_ENCODE_PARAM, info->channel, 0, &param), -1);
+        EXPECT_EQ(EncoderHost::configure(event.info.channel, MAIN_STREAM_CHN, param), -1);
     }
-    EXPECT_EQ(SendCmdToDsp(HOST_CMD_STOP_ENCODE, info->channel, 0, nullptr), 0);
+    EXPECT_EQ(TestHost::send(HOST_CMD_STOP_ENCODE, event.info.channel), 0);
     isToStop = false;
 }
 
 } // namespace
 
-TEST_F(EncoderHost, ObeysAHostThatStopsAStreamFromItsEvent)
+TEST(Encoder, ObeysAHostThatStopsAStreamFromItsEvent)
 {
-    start(108, 25);
-    g_pDataCallBackFunc = stopAtKeyFrame;
+    EncoderHost host(108, 25, stopAtKeyFrame);
     for (u32 i = 0; i < 3; i++) {
         isToStop = true;
-        ASSERT_EQ(send(HOST_CMD_START_ENCODE, 0), 0);
+        ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
         ASSERT_TRUE(waitUntil([] { return !isToStop; }));
     }
-    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 0), 0) << "at once";
-    EXPECT_TRUE(waitForFrames(0, MAIN_STREAM_CHN, frameCount(0, MAIN_STREAM_CHN) + 2));
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0) << "at once";
+    EXPECT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 2));
 }

@@ -9,7 +9,7 @@
 
 // The first pictures are lost while the emulator gets to know the coders, later ones only when the
 // machine has no time: then the streams try again, at last with a slower camera.
-TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
+TEST(Encoder, GivesEveryPictureOfACameraInThreeSizes)
 {
     constexpr u32 frames = 8;
     constexpr struct {
@@ -21,11 +21,11 @@ TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
         {ENCODER_RES_800X600, 800, 600},
         {ENCODER_RES_640X480, 640, 480},
     };
-    start(131, 10);
+    EncoderHost host(131, 10);
     for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
         ENCODER_PARAM param = {};
         param.resolution = sizes[stream].code;
-        ASSERT_EQ(configure(0, stream, param), 0);
+        ASSERT_EQ(host.configure(0, stream, param), 0);
     }
     auto givesEveryPicture = [&](u32 cameraRate) {
         board::setFrameRate(0, cameraRate);
@@ -33,17 +33,17 @@ TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
             board::waitForFrame(0, board::frameNumber(0), 20'000)); // the first at this rate
         u32 from[DSP_STREAM_CNT], counts[DSP_STREAM_CNT], first[DSP_STREAM_CNT];
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-            from[stream] = live(0, stream).size();
-            counts[stream] = frameCount(0, stream);
-            EXPECT_EQ(send(HOST_CMD_START_ENCODE, 0, stream), 0);
+            from[stream] = host.live(0, stream).size();
+            counts[stream] = host.frameCount(0, stream);
+            EXPECT_EQ(host.send(HOST_CMD_START_ENCODE + stream * streamStep, 0), 0);
         }
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
-            EXPECT_TRUE(waitForFrames(0, stream, counts[stream] + frames));
+            EXPECT_TRUE(host.waitForFrames(0, stream, counts[stream] + frames));
         bool isWhole = true;
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-            EXPECT_EQ(send(HOST_CMD_STOP_ENCODE, 0, stream), 0);
-            auto shown = pictures(0, stream, from[stream]);
-            EXPECT_EQ(shown.size(), frameCount(0, stream) - counts[stream]);
+            EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE + stream * streamStep, 0), 0);
+            auto shown = host.pictures(0, stream, from[stream]);
+            EXPECT_EQ(shown.size(), host.frameCount(0, stream) - counts[stream]);
             EXPECT_EQ(shown[0].width, sizes[stream].width);
             EXPECT_EQ(shown[0].height, sizes[stream].height);
             auto times = timesIn(shown);
@@ -59,55 +59,55 @@ TEST_F(EncoderHost, GivesEveryPictureOfACameraInThreeSizes)
     EXPECT_TRUE(isDone);
 }
 
-TEST_F(EncoderHost, PacksTheSamePicturesForRecordingAndNetwork)
+TEST(Encoder, PacksTheSamePicturesForRecordingAndNetwork)
 {
-    start(108, 10);
+    EncoderHost host(108, 10);
     for (u32 chan : {0, 1}) {
         ENCODER_PARAM param = {};
         param.resolution = ENCODER_RES_720X1280;
-        ASSERT_EQ(configure(chan, MAIN_STREAM_CHN, param), 0);
+        ASSERT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), 0);
         param.resolution = ENCODER_RES_640X480;
         param.videoType = VIDEO_ENC_TYPE_H265;
-        ASSERT_EQ(configure(chan, SUB_STREAM_CHN, param), 0);
+        ASSERT_EQ(host.configure(chan, SUB_STREAM_CHN, param), 0);
         for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN})
-            ASSERT_EQ(send(HOST_CMD_START_ENCODE, chan, stream), 0);
+            ASSERT_EQ(host.send(HOST_CMD_START_ENCODE + stream * streamStep, chan), 0);
     }
     for (u32 chan : {0, 1}) {
         SCOPED_TRACE(chan);
-        ASSERT_TRUE(waitForFrames(chan, MAIN_STREAM_CHN, 5));
-        ASSERT_TRUE(waitForFrames(chan, SUB_STREAM_CHN, 2));
+        ASSERT_TRUE(host.waitForFrames(chan, MAIN_STREAM_CHN, 5));
+        ASSERT_TRUE(host.waitForFrames(chan, SUB_STREAM_CHN, 2));
         for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN})
-            EXPECT_EQ(send(HOST_CMD_STOP_ENCODE, chan, stream), 0);
+            EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE + stream * streamStep, chan), 0);
 
         test::StreamReader &reader = test::streamReader();
-        std::vector<u32> times = timesIn(pictures(chan, MAIN_STREAM_CHN));
-        EXPECT_EQ(times, timesIn(reader.decode(reader.readProgramStream(recorded(chan, 0)),
+        std::vector<u32> times = timesIn(host.pictures(chan, MAIN_STREAM_CHN));
+        EXPECT_EQ(times, timesIn(reader.decode(reader.readProgramStream(host.recorded(chan, 0)),
                                                VIDEO_ENC_TYPE_H264)));
-        EXPECT_EQ(times.size(), frameCount(chan, MAIN_STREAM_CHN));
+        EXPECT_EQ(times.size(), host.frameCount(chan, MAIN_STREAM_CHN));
         EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal()));
 
-        auto sub = pictures(chan, SUB_STREAM_CHN, 0, VIDEO_ENC_TYPE_H265);
-        ASSERT_EQ(sub.size(), frameCount(chan, SUB_STREAM_CHN));
+        auto sub = host.pictures(chan, SUB_STREAM_CHN, 0, VIDEO_ENC_TYPE_H265);
+        ASSERT_EQ(sub.size(), host.frameCount(chan, SUB_STREAM_CHN));
         EXPECT_EQ(sub[0].width, 640U);
     }
 }
 
-TEST_F(EncoderHost, StampsASecondOfFramesWithAThousandMilliseconds)
+TEST(Encoder, StampsASecondOfFramesWithAThousandMilliseconds)
 {
     constexpr u32 fps = 15;
-    start(108, 25);
+    EncoderHost host(108, 25);
     ENCODER_PARAM param = {};
     param.resolution = ENCODER_RES_640X480;
     param.fps = fps;
-    ASSERT_EQ(configure(1, MAIN_STREAM_CHN, param), 0);
-    ASSERT_EQ(send(HOST_CMD_START_ENCODE, 1), 0);
-    ASSERT_TRUE(waitForFrames(1, MAIN_STREAM_CHN, fps + 2));
+    ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+    ASSERT_TRUE(host.waitForFrames(1, MAIN_STREAM_CHN, fps + 2));
     std::vector<i64> stamps;
-    for (const auto &packet : test::streamReader().readProgramStream(recorded(1, 0)))
+    for (const auto &packet : test::streamReader().readProgramStream(host.recorded(1, 0)))
         if (packet.pts >= 0 && (stamps.empty() || packet.pts != stamps.back()))
             stamps.push_back(packet.pts);
     ASSERT_GT(stamps.size(), fps);
-    EXPECT_GT(para->recPool[MAIN_STREAM_CHN][1].ifInfo.ifInfo[0].time, 0U);
+    EXPECT_GT(host.para.recPool[MAIN_STREAM_CHN][1].ifInfo.ifInfo[0].time, 0U);
     EXPECT_EQ(stamps[fps] - stamps[0], 90'000);
     for (u32 i = 0; i < fps; i++)
         EXPECT_NEAR(stamps[i + 1] - stamps[i], 90'000 / fps, 90);

@@ -13,7 +13,7 @@
 #include "system/history.h"
 #include "system/init_para.h"
 #include "system/shared_memory.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -28,11 +28,6 @@ std::string newErrors()
             text != std::string::npos)
             texts += lines[seen].substr(text + 1) + "\n";
     return texts;
-}
-
-i32 send(u32 cmd, u32 chan = 0, void *param = nullptr)
-{
-    return SendCmdToDsp(cmd, chan, 0, param);
 }
 
 } // namespace
@@ -68,13 +63,13 @@ TEST(InitDspSys, NeedsTheHardwareRecord)
     DSP_INIT_PARA *para = nullptr;
     EXPECT_EQ(InitDspSys(&para, nullptr), -1);
     EXPECT_NE(para, nullptr);
-    EXPECT_EQ(send(HOST_CMD_DSP_INIT), -1) << "an unknown board";
+    EXPECT_EQ(TestHost::send(HOST_CMD_DSP_INIT), -1) << "an unknown board";
 }
 
 TEST(Parameters, VideoFormatOfTheCameras)
 {
     EXPECT_EQ(SystemPrm_getSysVideoFormat(), -1);
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     EXPECT_EQ(SystemPrm_getSysVideoFormat(), 0);
     para.viChnPrm[1].videoStandard = 1;
     EXPECT_EQ(SystemPrm_getSysVideoFormat(), -1);
@@ -86,9 +81,9 @@ TEST(Parameters, VideoFormatOfTheCameras)
 
 TEST(Commands, VersionRecord)
 {
-    loadLibrary();
+    TestHost host;
     DSP_VERSION_INFO version = {};
-    EXPECT_EQ(send(HOST_CMD_DSP_GET_VERSION, 0, &version), 0);
+    EXPECT_EQ(host.send(HOST_CMD_DSP_GET_VERSION, 0, version), 0);
     EXPECT_EQ(version.majorVersion, 2U);
     EXPECT_EQ(version.buildNumber, 530786U);
     EXPECT_STREQ(version.platform, "J3pro");
@@ -98,7 +93,7 @@ TEST(Commands, VersionRecord)
     EXPECT_EQ(sscanf(version.buildTime, "%2u:%2u:%2u", &hour, &minute, &second), 3);
     EXPECT_GE(year, 2020U);
     EXPECT_EQ(strlen(version.buildDate), 10U);
-    EXPECT_EQ(send(HOST_CMD_DSP_GET_VERSION), -1);
+    EXPECT_EQ(host.send(HOST_CMD_DSP_GET_VERSION), -1);
 }
 
 TEST(Commands, AnswersOfTheGroupsThemselves)
@@ -116,6 +111,8 @@ TEST(Commands, AnswersOfTheGroupsThemselves)
         {108, 0x80050016, -1, ""},
         {108, 0x80050002, -1, "CMD <80050002> is ERROR !!!\n"},
         {107, 0x80050016, -1, "sensor num is 0!\n"},
+        {108, 0x80010000, -1, ""},
+        {108, 0x80010005, -1, "Chn 0 Host Cmd 80010005 Failed !!!\n"}, // no record
         {108, 0x800A0002, 0, ""},
         {108, 0x800A0003, -1, "CMD <800a0003> is ERROR !!!\n"},
         {108, HOST_CMD_FLD_SET_PARAM, -1, "Chn 0 Host Cmd 800a0001 Failed !!!\n"}, // no parameter
@@ -138,20 +135,19 @@ TEST(Commands, AnswersOfTheGroupsThemselves)
         {108, HOST_CMD_DISP_SET_USB_DISP, -1, "USB Disp have not been enabled!!\n"},
     };
     for (const auto &c : cases) {
-        board::chooseBoard(c.board);
-        loadLibrary();
+        TestHost host(c.board);
         newErrors();
-        EXPECT_EQ(send(c.cmd), c.result) << std::hex << c.cmd;
+        EXPECT_EQ(host.send(c.cmd), c.result) << std::hex << c.cmd;
         EXPECT_EQ(newErrors(), c.error) << std::hex << c.cmd;
     }
 }
 
 TEST(History, CommandsInARowShareAnEntry)
 {
-    loadLibrary();
+    TestHost host;
     EXPECT_EQ(SystemPrm_getAppHostCmd(), nullptr);
     for (u32 i = 0; i < 3; i++)
-        send(HOST_CMD_DSP_GET_VERSION, i);
+        host.send(HOST_CMD_DSP_GET_VERSION, i);
     const APP_HOST_CMD_INFO &history = *SystemPrm_getAppHostCmd();
     EXPECT_EQ(history.wIdx, 1U);
     EXPECT_EQ(history.entries[0].repeatCount, 2U);
@@ -160,10 +156,10 @@ TEST(History, CommandsInARowShareAnEntry)
     EXPECT_GE(history.entries[0].endTime.year, 2020);
 
     for (u32 i = 0; i < 19; i++)
-        send(0x800D0000 + i);
+        host.send(0x800D0000 + i);
     EXPECT_EQ(history.wIdx, 20U);
     EXPECT_EQ(history.wrapped, 0U);
-    send(HOST_CMD_DSP_GET_VERSION);
+    host.send(HOST_CMD_DSP_GET_VERSION);
     EXPECT_EQ(history.wIdx, 1U);
     EXPECT_EQ(history.wrapped, 1U);
     EXPECT_EQ(history.entries[0].repeatCount, 0U);
@@ -186,15 +182,13 @@ TEST(History, CommandsAtOnceKeepTheirResults)
 
 namespace {
 
-DSP_CB_INFO received;
 u32 statusDuringCall;
 
-void onEvent(DSP_CB_INFO *info, void *, u32)
+void onEvent(HostEvent &)
 {
-    received = *info;
     if (SystemPrm_getAppCbFunc())
         statusDuringCall = SystemPrm_getAppCbFunc()->entries[0].status;
-    EXPECT_EQ(send(0x800B0001), 255) << "commands are served during an event";
+    EXPECT_EQ(TestHost::send(0x800B0001), 255) << "commands are served during an event";
 }
 
 } // namespace
@@ -202,15 +196,14 @@ void onEvent(DSP_CB_INFO *info, void *, u32)
 TEST(History, EventsReachTheHostAndAreRecorded)
 {
     DSP_CB_INFO info = {};
-    loadLibrary();
     EXPECT_EQ(SystemPrm_cbFunProc(&info, nullptr, 0), -1) << "no callback";
 
-    board::chooseBoard(123);
-    loadLibrary(onEvent);
+    TestHost host(123, onEvent);
     info.type = STREAM_ELEMENT_REC_IFRAME_INFO;
     EXPECT_EQ(SystemPrm_cbFunProc(&info, nullptr, 28), 0);
-    EXPECT_EQ(received.magic, 0xDB1BD987);
-    EXPECT_EQ(received.size, 28U);
+    HostEvent event = host.waitFor(STREAM_ELEMENT_REC_IFRAME_INFO);
+    EXPECT_EQ(event.info.magic, 0xDB1BD987);
+    EXPECT_EQ(event.info.size, 28U);
     EXPECT_EQ(SystemPrm_getAppCbFunc(), nullptr) << "not recorded on this board";
 
     info = {}; // the watchdog's alarm has type 0
@@ -225,6 +218,6 @@ TEST(History, EventsReachTheHostAndAreRecorded)
     EXPECT_EQ(history.entries[0].status, 0U);
 
     EXPECT_EQ(SystemPrm_cbCacheError(0), 0);
-    EXPECT_EQ(received.type, STREAM_ELEMENT_SYS_ERROR);
+    EXPECT_EQ(host.takeEvents(STREAM_ELEMENT_SYS_ERROR).size(), 1U);
     EXPECT_EQ(board::logLines().back(), "5 sync");
 }

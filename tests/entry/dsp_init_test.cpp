@@ -4,8 +4,10 @@
 #include <ostream>
 
 #include "board/device/control.h"
+#include "capture/capt_drv.h"
+#include "dsp/capture.h"
 #include "dsp/system.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -39,10 +41,9 @@ Names startCalls()
 
 TEST_P(DspInit, StartsTheUnitsOfTheBoard)
 {
-    board::chooseBoard(GetParam().boardType);
-    loadLibrary();
+    TestHost host(GetParam().boardType);
     EXPECT_EQ(startCalls(), Names()) << "nothing before the command";
-    ASSERT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), 0);
+    ASSERT_EQ(host.start(), 0);
 
     Names expected = {"hd_common_init", "hd_common_sysconfig", "hd_common_mem_init"};
     for (const std::string &unit : GetParam().units)
@@ -62,3 +63,31 @@ INSTANTIATE_TEST_SUITE_P(
                     BoardUnits{107,
                                {"videocap", "videoproc", "videoenc", "gfx", "videodec", "audioout",
                                 "audiocap"}}));
+
+TEST(SecondDspInit, LeavesRunningCamerasAlone)
+{
+    TestHost host(121);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START), 0);
+    board::clearCalls();
+    EXPECT_EQ(host.start(), -1);
+    EXPECT_EQ(startCalls(), Names());
+
+    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0);
+    EXPECT_EQ(host.start(), -1);
+    EXPECT_TRUE(g_stCaptDrvCtrl.chn[0].started);
+}
+
+TEST(SecondDspInit, StartsABoardWithoutCamerasOnlyAfterADeinit)
+{
+    TestHost host(123);
+    ASSERT_EQ(host.start(), 0);
+    host.para.decChnCnt = 1;
+    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
+    ring.bufLen = 100;
+    EXPECT_EQ(host.start(), 0);
+    EXPECT_EQ(ring.pVirtAddr, nullptr);
+    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0);
+    EXPECT_EQ(host.start(), 0);
+    EXPECT_NE(ring.pVirtAddr, nullptr);
+}

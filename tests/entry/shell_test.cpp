@@ -14,8 +14,8 @@
 
 #include "entry/shell_commands.h"
 #include "platform/log.h"
-#include "tests/support/library.h"
 #include "tests/support/log.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -81,7 +81,7 @@ std::string consoleOf(Work work)
 
 TEST(Shell, RunsCommandsOfTheClientProgram)
 {
-    loadLibrary();
+    TestHost host;
     ASSERT_EQ(System_ProcDspTsk(), 0);
     EXPECT_EQ(std::filesystem::read_symlink(board::machinePath("/usr/bin/dspinfo")),
               "/home/app/dspDfx");
@@ -136,16 +136,17 @@ TEST(Shell, RefusesClientsAndRequestsThatBreakTheRules)
     EXPECT_EQ(client.receive(), "analysis shell cmd failed!\n") << "too many arguments";
 }
 
-TEST(Shell, OneSilentClientDoesNotBlockTheNext)
+TEST(Shell, SilentClientsHardlyDelayTheNext)
 {
     ASSERT_EQ(System_ProcDspTsk(), 0);
+    auto start = std::chrono::steady_clock::now();
+    Client mute[8]; // they connect, and that is all
     Client silent;
     silent.receive();
     silent.sendHeader(100, 2, 8, 9); // and no body
-    auto start = std::chrono::steady_clock::now();
     Client next;
     EXPECT_NE(next.receive(), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(7));
     EXPECT_EQ(silent.receive(), "");
 }
 

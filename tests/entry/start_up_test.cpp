@@ -4,11 +4,10 @@
 
 #include <gtest/gtest.h>
 
-#include "dsp/system.h"
 #include "platform/heap.h"
 #include "system/shared_memory.h"
 #include "system/task_id.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -56,15 +55,15 @@ TEST(StartUp, ModulesOfEachBoard)
 
 TEST(StartUp, StopsAtTheFirstFailure)
 {
-    loadLibrary();
+    TestHost host;
     board::failNext("hd_common_init");
-    EXPECT_EQ(SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr), -1);
+    EXPECT_EQ(host.start(), -1);
     EXPECT_EQ(board::callCount("hd_common_mem_init"), 0U);
 }
 
 TEST(SharedMemory, GivesRingsToHostsThatBringNone)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     u32 before = SAL_memTotalLen();
     u8 hostRing[100] = {7};
     para.encChnCnt = 2;
@@ -106,11 +105,13 @@ TEST(SharedMemory, GivesRingsToHostsThatBringNone)
     EXPECT_EQ(hostRing[0], 7);
     EXPECT_EQ(para.decShareBuf[3].pVirtAddr, nullptr);
     EXPECT_EQ(decodeMemory[0], 0) << "its reader may still be at work";
+    ASSERT_EQ(System_commonDspShareBuffInit(), 0);
+    EXPECT_EQ(para.decShareBuf[3].pVirtAddr, decodeMemory);
 }
 
 TEST(SharedMemory, RefusesALengthThatWraps)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     para.decChnCnt = 1;
     para.decShareBuf[0].bufLen = 0xFFFFFFF0;
     EXPECT_EQ(System_commonDspShareBuffInit(), -1);

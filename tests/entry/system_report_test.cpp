@@ -10,7 +10,7 @@
 #include "entry/status_dump.h"
 #include "system/callback.h"
 #include "system/history.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -49,7 +49,7 @@ TEST(SystemReport, HistoriesRunFromOldToNew)
     EXPECT_NE(table.find("|    0|  0x80010004|    4|    0|"), std::string::npos) << table;
     EXPECT_NE(table.find("|   19|  0x80010017|   23|   -1|"), std::string::npos) << table;
 
-    loadLibrary([](DSP_CB_INFO *, void *, u32) {});
+    TestHost host;
     DSP_CB_INFO info = {};
     info.type = STREAM_ELEMENT_MD_RESULT;
     info.channel = 1;
@@ -63,7 +63,7 @@ TEST(SystemReport, HistoriesRunFromOldToNew)
 TEST(SystemReport, MemoryChecksNeedTheirThreeWords)
 {
     std::ofstream(board::machinePath("/home/config/dspdata/dspMemCheckFile")) << "1";
-    loadLibrary(); // takes memory that the list then shows
+    TestHost host; // takes memory that the list then shows
     std::string listFile = board::machinePath("/home/config/dspdata/memList.txt");
     consoleOf("memcheck 1");
     consoleOf("memcheck 1 1 1");
@@ -78,7 +78,7 @@ TEST(SystemReport, MemoryChecksNeedTheirThreeWords)
 
 TEST(SystemReport, StatusDumpCollectsAllModulesAndTheSoc)
 {
-    loadLibrary();
+    TestHost host;
     ASSERT_EQ(Proc_handleSignal(), 0);
     ASSERT_EQ(Proc_handleSignal(), 0);
     std::string dump = contentOf("/home/config/dspdata/dspstatus");

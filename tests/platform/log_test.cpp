@@ -115,23 +115,6 @@ TEST(Log, AThreadThatIsCancelledLeavesTheConsoleToTheOthers)
     funlockfile(stdout);
 }
 
-TEST(Log4j, CommandSetsTheRecordLevel)
-{
-    auto run = [](std::string command) { return Log4j_procProcess(command.data()); };
-    EXPECT_EQ(run("LEVEL 3"), 0);
-    EXPECT_EQ(test::logged("Set debug level 3 success!"), 1U);
-    EXPECT_EQ(run("level 4"), -1);
-    EXPECT_EQ(test::logged("Set Log4j level 4 fail!"), 1U);
-    EXPECT_EQ(run("level"), -1);
-    EXPECT_EQ(test::logged("Input cmd error!"), 2U);
-    EXPECT_EQ(run("levels 1"), -1);
-    EXPECT_EQ(run(""), -1);
-    EXPECT_EQ(test::logged("Input cmd nou suport !"), 2U);
-    EXPECT_EQ(run("level 0 and more words than fit"), 0);
-    EXPECT_EQ(Log4j_recordLevel(LOG_LEVEL_ERROR), 0);
-    EXPECT_EQ(Log4j_recordLevel(LOG_LEVEL_WARN), -1);
-}
-
 TEST(Log4j, StartsOnceWithItsControlLine)
 {
     Log4j_init();

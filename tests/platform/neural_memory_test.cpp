@@ -10,7 +10,7 @@
 #include "board/soc/memory.h"
 #include "platform/log.h"
 #include "platform/vendor.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 using testing::internal::CaptureStdout;
 using testing::internal::GetCapturedStdout;
@@ -29,8 +29,7 @@ TEST(NeuralMemory, FaceAreaKeepsBackWhatTheBoardNeeds)
         u32 reserve;
     } cases[] = {{108, false, 90 * MB}, {108, true, 107 * MB}, {40, false, 130 * MB}};
     for (const auto &c : cases) {
-        board::chooseBoard(c.board);
-        loadLibrary();
+        TestHost host(c.board);
         NT_MEM_REQUEST request = {140 * MB - 5, NT_MEM_AREA_FACE};
         NT_MEM_RESULT area;
         ASSERT_EQ(NT_MEM_InitMem(&request, c.isSecondDdr ? &request : nullptr, &area), 0);

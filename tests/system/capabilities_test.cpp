@@ -8,7 +8,7 @@
 #include <string>
 
 #include "system/status.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -99,7 +99,7 @@ const Row rows[] = {
 
 TEST(Capabilities, EveryQuestionOnEveryBoard)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     g_stDspStatus.viRotate[0] = 0;
     for (const Row &row : rows) {
         for (size_t i = 0; i < std::size(boardTypes); i++) {
@@ -112,7 +112,7 @@ TEST(Capabilities, EveryQuestionOnEveryBoard)
 
 TEST(Capabilities, MountingAndSensorDecideOnSomeBoards)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     for (u32 boardType : boardTypes) {
         para.boardType = boardType;
         for (u8 rotation = 0; rotation < 4; rotation++) {
@@ -133,7 +133,7 @@ TEST(Capabilities, MountingAndSensorDecideOnSomeBoards)
 
 TEST(Capabilities, PresetFaceDistance)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     const std::pair<u32, float> presets[] = {{108, 4.0F}, {103, 2.0F}, {121, 7.5F}};
     for (auto [boardType, metres] : presets) {
         para.boardType = boardType;

@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "system/status.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 TEST(HardwareRecord, PcbNumberDecidesTheBoardType)
 {
@@ -26,7 +26,7 @@ TEST(HardwareRecord, PcbNumberDecidesTheBoardType)
         board::hardware().pcbNumber = c.pcbNumber;
         board::hardware().sensorCount = c.sensorCount;
         board::hardware().displays[0].variant = c.displayVariant;
-        EXPECT_EQ(loadLibrary().boardType, c.boardType) << c.pcbNumber;
+        EXPECT_EQ(TestHost().para.boardType, c.boardType) << c.pcbNumber;
     }
 }
 
@@ -40,7 +40,7 @@ TEST(HardwareRecord, FillsTheParameterBlock)
     record.displays[1] = {6, 1, 0, {}};
     record.memorySize = 9;
     record.memoryChips = 2;
-    const DSP_INIT_PARA &para = loadLibrary();
+    const DSP_INIT_PARA &para = TestHost().para;
 
     EXPECT_EQ(para.uiViChn, 2U);
     EXPECT_EQ(para.encChnCnt, 2U);
@@ -73,7 +73,7 @@ TEST(HardwareRecord, BoardsWithRulesOfTheirOwn)
         board::chooseBoard(c.boardType);
         board::hardware().sensorCount = 2;
         board::hardware().memoryChips = 2;
-        const DSP_INIT_PARA &para = loadLibrary();
+        const DSP_INIT_PARA &para = TestHost().para;
         EXPECT_EQ(para.boardType, c.boardType);
         EXPECT_EQ(para.uiViChn, c.cameras) << c.boardType;
         EXPECT_EQ(para.encChnCnt, c.cameras) << c.boardType;
@@ -88,7 +88,7 @@ TEST(HardwareRecord, OddValues)
     board::hardware().sensorCount = 0x7FFFFFFF;
     board::hardware().displays[0] = {0, 2, 0, {}};
     board::hardware().displays[1] = {7, 3, 0, {}};
-    const DSP_INIT_PARA &para = loadLibrary();
+    const DSP_INIT_PARA &para = TestHost().para;
     EXPECT_EQ(para.uiViChn, 4U);
     EXPECT_EQ(para.dispDevCnt, 1U);
     EXPECT_EQ(para.dispDevPrm[0].width, 1024U);

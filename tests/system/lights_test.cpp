@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include "capture/camera_abilities.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -34,7 +34,7 @@ u32 lastWord(const char *request)
 
 TEST(Lights, EachBoardDrivesItsInfraredLightInItsWay)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     EXPECT_EQ(HAL_flashlight(0, 40), 0);
     EXPECT_EQ(lastWord(white), 40U);
 
@@ -73,8 +73,7 @@ TEST(Lights, EachBoardDrivesItsInfraredLightInItsWay)
 
 TEST(Lights, Board124HasOneLevelForEachFrameRate)
 {
-    board::chooseBoard(124);
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost(124).para;
     u32 sensor = VI_SENSOR_OS02H10;
     VI_COMMON_SetAbility(0, VI_SENSOR_ID, &sensor, sizeof(sensor), VI_DATA_INT);
     para.viChnPrm[0].videoStandard = 1;
@@ -123,7 +122,7 @@ TEST(Lights, InfraredCutResetAndMotionPin)
 
 TEST(Lights, ARefusedRequestIsAFailure)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     const struct {
         u32 boardType;
         u32 chan;

@@ -7,11 +7,11 @@
 #include <numeric>
 #include <vector>
 
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 TEST(TalkBack, ReadsTwoFramesAndSkipsABacklog)
 {
-    TALKBACK_POOL &pool = loadLibrary().talkBackPool;
+    TALKBACK_POOL &pool = TestHost().para.talkBackPool;
     for (u32 i = 0; i < TALKBACK_FRAME_CNT; i++)
         memset(pool.in[i], i, TALKBACK_FRAME_SIZE);
     const struct {
@@ -40,7 +40,7 @@ TEST(TalkBack, ReadsTwoFramesAndSkipsABacklog)
 
 TEST(TalkBack, WritesTwoFramesAcrossTheEnd)
 {
-    TALKBACK_POOL &pool = loadLibrary().talkBackPool;
+    TALKBACK_POOL &pool = TestHost().para.talkBackPool;
     pool.DspWIdx = 127;
     u8 frames[2][TALKBACK_FRAME_SIZE];
     memset(frames[0], 1, sizeof(frames[0]));
@@ -55,7 +55,7 @@ TEST(TalkBack, WritesTwoFramesAcrossTheEnd)
 
 TEST(DecodeRing, HandsOutWhatIsWorthAPass)
 {
-    loadLibrary();
+    TestHost host;
     SHARE_RING_INFO *rings;
     ASSERT_EQ(SystemPrm_getDecShareBuf(&rings), 0);
     SHARE_RING_INFO &ring = rings[3];
@@ -91,7 +91,7 @@ TEST(DecodeRing, HandsOutWhatIsWorthAPass)
 
 TEST(BroadcastRing, HandsOutAtMostFourKilobytes)
 {
-    loadLibrary();
+    TestHost host;
     SHARE_RING_INFO *rings;
     ASSERT_EQ(SystemPrm_getBroadcastShareBuf(&rings), 0);
     std::vector<u8> memory(16000);
@@ -110,7 +110,7 @@ TEST(BroadcastRing, HandsOutAtMostFourKilobytes)
 
 TEST(Rings, RefuseIndexesFromOutside)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     std::vector<u8> memory(1000);
     std::vector<u8> data(400, 7);
     NET_POOL_WRITE request = {data.data(), 400, 1};

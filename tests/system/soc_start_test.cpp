@@ -8,7 +8,7 @@
 
 #include "board/soc/memory.h"
 #include "system/resource.h"
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ std::vector<SOC_POOL> startAndReadPools(u32 boardType, u8 memoryChips = 1)
 {
     board::chooseBoard(boardType);
     board::hardware().memoryChips = memoryChips;
-    loadLibrary();
+    TestHost host;
     EXPECT_EQ(Sys_tskCreate(boardType), 0);
     std::vector<SOC_POOL> pools(SOC_POOL_COUNT);
     std::vector<u8> plan = board::calls("hd_common_mem_init").back().argument;
@@ -120,7 +120,7 @@ TEST(SocStart, PlansPoolsForEachBoard)
 
 TEST(SocStart, ASecondStartLeavesTheRunningUnitsTheirIds)
 {
-    loadLibrary();
+    TestHost host;
     RESOURCE_PRM first = {}, second = {};
     EXPECT_EQ(Sys_tskCreate(108), 0);
     EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &first), 0);
@@ -131,7 +131,7 @@ TEST(SocStart, ASecondStartLeavesTheRunningUnitsTheirIds)
 
 TEST(SocStart, StopsAtTheFirstFailure)
 {
-    loadLibrary();
+    TestHost host;
     EXPECT_EQ(SysHal_drvGettime(), 0U);
     board::failNext("hd_common_init");
     EXPECT_EQ(Sys_tskCreate(108), -1);

@@ -5,12 +5,11 @@
 
 #include <cstring>
 
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
 u32 answer;
-u32 alarms;
 u32 resets;
 u32 probedId;
 
@@ -27,31 +26,26 @@ i32 reset()
     return resets++;
 }
 
-void onEvent(DSP_CB_INFO *info, void *data, u32 size)
-{
-    EXPECT_EQ(info->type, STREAM_ELEMENT_SOFTDOG_ALARM);
-    EXPECT_EQ(data, nullptr);
-    EXPECT_EQ(size, 0U);
-    alarms++;
-}
-
 } // namespace
 
 TEST(SoftDog, ReportsAndResetsSickTasks)
 {
-    loadLibrary(onEvent);
+    TestHost host;
     SOFTDOG_TASK task = {0, {'c', 'a', 'p', 't', 'u', 'r', 'e', '0'}, probe, reset};
     ASSERT_EQ(SoftDog_tskRegister(&task), 0);
     const struct {
         u32 answer;
-        u32 alarms;
+        u32 newAlarms;
         u32 resets;
-    } steps[] = {{0, 0, 0}, {2, 1, 0}, {1, 2, 1}, {3, 2, 1}};
+    } steps[] = {{0, 0, 0}, {2, 1, 0}, {1, 1, 1}, {3, 0, 1}};
     for (const auto &step : steps) {
         answer = step.answer;
         EXPECT_EQ(SoftDog_tskProc(), 0);
         EXPECT_EQ(probedId, task.taskId);
-        EXPECT_EQ(alarms, step.alarms) << "answer " << answer;
+        std::vector<HostEvent> alarms = host.takeEvents(STREAM_ELEMENT_SOFTDOG_ALARM);
+        EXPECT_EQ(alarms.size(), step.newAlarms) << "answer " << answer;
+        for (const HostEvent &alarm : alarms)
+            EXPECT_EQ(alarm.info.size, 0U);
         EXPECT_EQ(resets, step.resets) << "answer " << answer;
     }
     EXPECT_EQ(SoftDog_tskUnRegister(task.taskId), 0);

@@ -10,7 +10,7 @@
 #include <thread>
 #include <vector>
 
-#include "tests/support/library.h"
+#include "tests/support/test_host.h"
 
 namespace {
 
@@ -119,29 +119,25 @@ REC_POOL_WRITE videoFrame(const void *data, u32 length, bool isKey = false)
 }
 
 HostRing hostRing;
-std::atomic<u32> keyFrames;
 
 /** The frame of a key-frame event lies in the ring already. Commands are served meanwhile. */
-void onKeyFrame(DSP_CB_INFO *info, void *data, u32 size)
+void onKeyFrame(HostEvent &event)
 {
-    ASSERT_EQ(info->type, STREAM_ELEMENT_REC_IFRAME_INFO);
-    EXPECT_EQ(info->channel, 1U);
-    EXPECT_EQ(info->stream, SUB_STREAM_CHN);
-    ASSERT_EQ(size, 28U);
-    REC_IF_INFO entry;
-    memcpy(&entry, data, size);
+    ASSERT_EQ(event.info.type, STREAM_ELEMENT_REC_IFRAME_INFO);
+    EXPECT_EQ(event.info.channel, 1U);
+    EXPECT_EQ(event.info.stream, SUB_STREAM_CHN);
+    auto entry = event.as<REC_IF_INFO>();
     Head head = hostRing.packetAt(entry.uiAddr);
     EXPECT_EQ(head.length, entry.length);
     EXPECT_EQ(head.sequence, entry.time);
-    keyFrames++;
-    EXPECT_EQ(SendCmdToDsp(0x800B0001, 0, 0, nullptr), 255);
+    EXPECT_EQ(TestHost::send(0x800B0001), 255);
 }
 
 } // namespace
 
 TEST(NetPool, GivesEveryByteOfTwoWriters)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     constexpr u32 pool = 381780 + 320 * 2 + 80 * 1; // third stream of channel 1
     hostRing.bytes.resize(16381);
     wordOf(para, pool) = reinterpret_cast<u32>(hostRing.bytes.data());
@@ -156,7 +152,7 @@ TEST(NetPool, GivesEveryByteOfTwoWriters)
 
 TEST(NetPool, RefusesWhatDoesNotFit)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     NET_POOL_INFO &pool = para.netPool[0][0];
     std::vector<u8> ring(100);
     std::vector<u8> data(100, 7);
@@ -182,7 +178,7 @@ TEST(NetPool, RefusesWhatDoesNotFit)
 
 TEST(NetPool, RunningCountJumpsBeforeItsEnd)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     std::vector<u8> ring(4096);
     NET_POOL_INFO pool = {};
     pool.vAddr = ring.data();
@@ -200,8 +196,8 @@ INSTANTIATE_TEST_SUITE_P(Board, RecPool, testing::Values(108, 123));
 
 TEST_P(RecPool, GivesEveryByteAndKeyFrameOfTwoWriters)
 {
-    board::chooseBoard(GetParam());
-    DSP_INIT_PARA &para = loadLibrary(onKeyFrame);
+    TestHost host(GetParam(), onKeyFrame);
+    DSP_INIT_PARA &para = host.para;
     para.encChnCnt = 2;
     para.subPackFlag = STREAM_PACK_PS;
     constexpr u32 pool = 313572 + 22736 * 1 + 5684 * 1; // sub stream of channel 1
@@ -215,6 +211,7 @@ TEST_P(RecPool, GivesEveryByteAndKeyFrameOfTwoWriters)
                  frame.time = sequence;
                  return SystemPrm_writeRecPool(1, 1, &frame);
              });
+    u32 keyFrames = host.takeEvents(STREAM_ELEMENT_REC_IFRAME_INFO).size();
     EXPECT_EQ(keyFrames, 2 * packetCount / 10);
     EXPECT_EQ(wordOf(para, pool + 5624), keyFrames % 200) << "next entry of the index";
     EXPECT_EQ(wordOf(para, pool + 5652), 2 * packetCount) << "counted frames";
@@ -222,7 +219,7 @@ TEST_P(RecPool, GivesEveryByteAndKeyFrameOfTwoWriters)
 
 TEST(RecordPool, DropsWhatWouldLeaveTooLittleRoom)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     std::vector<u8> ring(10000);
     REC_POOL_INFO &pool = para.recPool[0][0];
     pool.vAddr = ring.data();
@@ -255,7 +252,7 @@ TEST(RecordPool, DropsWhatWouldLeaveTooLittleRoom)
 
 TEST(RecordPool, StoresOnlyWhatTheStreamIsPackedFor)
 {
-    DSP_INIT_PARA &para = loadLibrary();
+    DSP_INIT_PARA &para = TestHost().para;
     std::vector<u8> ring(10000);
     REC_POOL_INFO &pool = para.recPool[0][0];
     REC_POOL_WRITE video = videoFrame(ring.data(), 100);
@@ -278,7 +275,7 @@ TEST(RecordPool, StoresOnlyWhatTheStreamIsPackedFor)
 
 TEST(RecordPool, KeyFrameReaderReleasesUpToThePreviousKeyFrame)
 {
-    DSP_INIT_PARA &para = loadLibrary([](DSP_CB_INFO *, void *, u32) {});
+    DSP_INIT_PARA &para = TestHost().para;
     std::vector<u8> ring(20000);
     REC_POOL_INFO &pool = para.recPool[0][0];
     pool.vAddr = ring.data();

@@ -5,7 +5,6 @@
 
 #include "board/capture/control.h"
 #include "board/memory/picture.h"
-#include "tests/capture/started_board.h"
 #include "tests/support/wait.h"
 #include "vproc/dup_chan.h"
 #include "vproc/dup_drv.h"

@@ -12,9 +12,10 @@
 #include "board/memory/control.h"
 #include "board/processing/control.h"
 #include "board/soc/processing.h"
+#include "dsp/capture.h"
 #include "platform/heap.h"
-#include "tests/support/library.h"
 #include "tests/support/test_frame.h"
+#include "tests/support/test_host.h"
 #include "tests/vproc/consumer.h"
 #include "vproc/dup_hal.h"
 #include "vproc/dup_shell.h"
@@ -26,10 +27,15 @@ constexpr u32 turningBoard = 108; // two: the second one gives upright pictures
 
 void startCameras(u32 boardType)
 {
-    ASSERT_EQ(startBoard(boardType), 0);
+    TestHost host(boardType);
+    ASSERT_EQ(host.start(), 0);
     board::setSquareMoving(false);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+}
+
+i32 mirror(u32 camera, u32 mode)
+{
+    return TestHost::send(HOST_CMD_CAPT_SET_MIRROR, camera, CAPT_MIRROR_PRM{0, mode});
 }
 
 } // namespace
@@ -161,7 +167,7 @@ constexpr u32 motion = SYSTEM_MOD_ID_MD;
 
 TEST(Dup, ChannelsAreFoundByPathType)
 {
-    ASSERT_EQ(startBoard(plainBoard), 0);
+    ASSERT_EQ(TestHost(plainBoard).start(), 0);
     const DUP_MOD_PRM &object = *dsp::dupObject(0).pstModPrm;
     Consumer motionDetection(0, DUP_CHN_MD_PATH, DUP_OPS_FLAG_QUE, motion);
     constexpr Ask asks[] = {
@@ -177,7 +183,7 @@ TEST(Dup, ChannelsAreFoundByPathType)
 
 TEST(Dup, ConsumersOfTurnedCamerasGetTheObjectBehind)
 {
-    ASSERT_EQ(startBoard(turningBoard), 0);
+    ASSERT_EQ(TestHost(turningBoard).start(), 0);
     for (u32 front : {0, 2}) {
         const DUP_MOD_PRM &object = *dsp::dupObject(front).pstModPrm;
         EXPECT_EQ(object.ChanBeUsedNum, 1U);
@@ -193,7 +199,7 @@ TEST(Dup, ConsumersOfTurnedCamerasGetTheObjectBehind)
 
 TEST(Dup, StatusShowsWhoHasWhichChannel)
 {
-    ASSERT_EQ(startBoard(plainBoard), 0);
+    ASSERT_EQ(TestHost(plainBoard).start(), 0);
     Consumer consumer(1, DUP_CHN_EXTENDED_PATH, DUP_OPS_FLAG_QUE, face);
     ASSERT_EQ(consumer.set({.width = 640, .height = 360}), 0);
     char command[] = "INFO";
@@ -274,11 +280,11 @@ TEST(Dup, AHostsWindowAndMirrorHoldForAllChannels)
         EXPECT_EQ(consumer.giveBack(frame), 0);
         return luma;
     };
-    EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_MIRROR, 0, CAPT_MIRROR_PRM{0, 1}), 0);
+    EXPECT_EQ(mirror(0, 1), 0);
     EXPECT_EQ(bar(0, 8), barLuma[7]);
-    EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_MIRROR, 0, CAPT_MIRROR_PRM{0, 0}), 0);
+    EXPECT_EQ(mirror(0, 0), 0);
     EXPECT_EQ(bar(0, 8), barLuma[0]);
-    EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_MIRROR, 77, CAPT_MIRROR_PRM{0, 1}), 0); // logged
+    EXPECT_EQ(mirror(77, 1), 0); // logged
 
     EXPECT_EQ(consumer.set(DUP_CMD_SET_PHYINCHN_CROP, DUP_CROP_ATTR{1, 962, 0, 960, 540, 1}), 0);
     EXPECT_EQ(bar(0, 4), barLuma[4]);
@@ -309,10 +315,9 @@ TEST(Dup, PicturesAreCopiedIntoAFrameOfTheConsumer)
 
 TEST(Dup, UsbCamerasComeThroughTheDecoder)
 {
-    board::chooseBoard(40);
-    loadLibrary().uiViChn = 3;
-    ASSERT_EQ(command(HOST_CMD_DSP_INIT), 0);
-    ASSERT_EQ(command(HOST_CMD_USB_CAPT_START), 0);
+    TestHost host(40);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_USB_CAPT_START), 0);
     Consumer consumer(2);
     ASSERT_EQ(consumer.set({.width = 800, .height = 600}), 0);
     SAL_FRAME_BUF frame = {};
@@ -320,13 +325,13 @@ TEST(Dup, UsbCamerasComeThroughTheDecoder)
     u32 leftBar = lumaAt(frame, 0, 8);
     EXPECT_NEAR(leftBar, barLuma[0], 3); // through a JPEG
     EXPECT_EQ(consumer.giveBack(frame), 0);
-    EXPECT_EQ(command(HOST_CMD_USB_CAPT_STOP), 0);
+    EXPECT_EQ(host.send(HOST_CMD_USB_CAPT_STOP), 0);
 }
 
 TEST(Dup, FailuresOfTheUnitReachTheCaller)
 {
     board::failNext("hd_videoproc_open");
-    EXPECT_EQ(startBoard(plainBoard), -1);
+    EXPECT_EQ(TestHost(plainBoard).start(), -1);
 }
 
 TEST(Dup, ACameraStartsWithoutTheDefaultsOfItsDevice)
@@ -343,7 +348,7 @@ TEST(Dup, ACameraStartsWithoutTheDefaultsOfItsDevice)
 
 TEST(Dup, AChannelThatDoesNotStopStays)
 {
-    ASSERT_EQ(startBoard(plainBoard), 0);
+    ASSERT_EQ(TestHost(plainBoard).start(), 0);
     Consumer consumer(0);
     ASSERT_EQ(consumer.set({.width = 640, .height = 360}), 0);
     board::failNext("hd_videoproc_stop");
@@ -354,7 +359,7 @@ TEST(Dup, AChannelThatDoesNotStopStays)
 TEST(Dup, WdrSwitchesTheDeviceOfItsCamera)
 {
     startCameras(turningBoard);
-    ASSERT_EQ(commandWith(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
+    ASSERT_EQ(TestHost::send(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
     u32 isOn = 7;
     EXPECT_EQ(Dup_halGetWdrStatus(0, &isOn), 0);
     EXPECT_EQ(isOn, 1U);
@@ -400,9 +405,8 @@ TEST(Dup, ConsumersComeAndGoWhileOthersWatch)
     std::atomic<bool> isOver = false;
     std::thread host([&] {
         for (u32 mode = 0; !isOver; mode++)
-            EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_MIRROR, mode & 1, CAPT_MIRROR_PRM{0, mode & 3}),
-                      0);
-        EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_MIRROR, 0, CAPT_MIRROR_PRM{0, 0}), 0);
+            EXPECT_EQ(mirror(mode & 1, mode & 3), 0);
+        EXPECT_EQ(mirror(0, 0), 0);
     });
     for (std::thread &thread : threads)
         thread.join();

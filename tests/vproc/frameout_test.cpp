@@ -7,8 +7,9 @@
 #include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "tests/support/library.h"
+#include "dsp/capture.h"
 #include "tests/support/log.h"
+#include "tests/support/test_host.h"
 #include "tests/vproc/consumer.h"
 #include "vproc/frameout_drv.h"
 #include "vproc/frameout_shell.h"
@@ -47,9 +48,9 @@ i32 shell(std::string text)
 
 TEST(FrameOut, EachCamerasNewestPictureIsReady)
 {
-    ASSERT_EQ(startBoard(125), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 1), 0);
+    TestHost host(125);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
     LATEST_FRAME_REF ref = {reinterpret_cast<SAL_FRAME_BUF *>(4), nullptr};
     EXPECT_EQ(FrameOut_drvGetFrame(0, &ref), -1);
     EXPECT_EQ(ref.frame, nullptr);
@@ -74,7 +75,7 @@ TEST(FrameOut, EachCamerasNewestPictureIsReady)
 
 TEST(FrameOut, ChannelsFollowTheBoard)
 {
-    ASSERT_EQ(startBoard(121), 0); // one camera
+    ASSERT_EQ(TestHost(121).start(), 0); // one camera
     LATEST_FRAME_REF ref;
     EXPECT_EQ(FrameOut_drvGetFrame(1, &ref), -1);
     EXPECT_EQ(FrameOut_drvPutFrame(1, &ref), -1);
@@ -92,7 +93,7 @@ TEST(FrameOut, ChannelsFollowTheBoard)
 
 TEST(FrameOut, OtherBoardsHaveNone)
 {
-    ASSERT_EQ(startBoard(108), 0);
+    ASSERT_EQ(TestHost(108).start(), 0);
     LATEST_FRAME_REF ref;
     EXPECT_EQ(FrameOut_drvGetFrame(0, &ref), -1);
 }
@@ -116,12 +117,12 @@ TEST_P(FrameOutWindow, FollowsTheHost)
 {
     board::chooseBoard(GetParam().boardType);
     board::hardware().sensors[0].rotation = GetParam().isTurned;
-    loadLibrary();
-    ASSERT_EQ(command(HOST_CMD_DSP_INIT), 0);
+    TestHost host;
+    ASSERT_EQ(host.start(), 0);
     board::setSquareMoving(false);
-    ASSERT_EQ(command(HOST_CMD_CAPT_START, 0), 0);
-    auto setWindow = [](const CAPT_CROP_PRM &window) {
-        EXPECT_EQ(commandWith(HOST_CMD_CAPT_SET_VIDEO_PARAM, 0, window), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
+    auto setWindow = [&](const CAPT_CROP_PRM &window) {
+        EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_VIDEO_PARAM, 0, window), 0);
     };
     setWindow({1, 0, 0, 0, 250, 400}); // too small: refused once
     EXPECT_TRUE(waitUntil([] {

@@ -1,0 +1,21 @@
+// The sound of a host's stream. Called by the playback of streams, which sends it frame by frame.
+#pragma once
+
+#include "dsp/types.h"
+
+/** A coded frame, as the demultiplexer gives it. */
+struct AUDIO_TB_DATA {
+    u32 chan;
+    u32 codec; // the demultiplexer's code
+    const u8 *data;
+    u32 len;
+};
+
+extern "C" {
+// Also for channels without sound, where nothing is heard: 0.
+i32 Audio_drvDecPreviewStart(u32 chan);
+i32 Audio_drvDecPreviewStop(u32 chan);
+
+/** 0 taken, 2 no room: try again later; else -1. */
+i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame);
+}

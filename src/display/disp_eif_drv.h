@@ -1,0 +1,20 @@
+// While image fusion runs its job, displays show the fused pictures. Fusion starts and ends the job
+// here; snapshots read from the record which pictures to take.
+#pragma once
+
+#include <atomic>
+
+#include "dsp/types.h"
+
+struct DISP_EIF_INFO {
+    std::atomic<u32> started; // 1 while the job runs
+    std::atomic<u32> jobPrm;  // kept for fusion
+};
+
+extern "C" {
+extern DISP_EIF_INFO gDispEifInfo;
+
+i32 Disp_drvStartEifJob();
+i32 Disp_drvEndEifJob();
+i32 Disp_drvSetJobPrm(u32 prm);
+}
