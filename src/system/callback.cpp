@@ -1,6 +1,8 @@
 // The one way of events to the host. No lock is held while the host's function runs.
 #include "system/callback.h"
 
+#include <utility>
+
 #include "audio/audio_tips.h"
 #include "board/soc/log_service.h"
 #include "encode/fb_osd.h"
@@ -12,6 +14,17 @@
 LOG_SOURCE("DSP_VENC", "system_prm");
 
 DSP_DATA_CALLBACK g_pDataCallBackFunc;
+
+namespace {
+
+thread_local bool isAnswering; // the host's function runs on this thread
+
+} // namespace
+
+bool dsp::isInEvent()
+{
+    return isAnswering;
+}
 
 i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
 {
@@ -29,7 +42,9 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
     Audio_drvProcTipsGetCbInfo(info);
+    bool wasAnswering = std::exchange(isAnswering, true);
     g_pDataCallBackFunc(info, data, size);
+    isAnswering = wasAnswering;
     FbOsdGetCbFuncInfo(data, info->type);
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, 0);

@@ -16,3 +16,10 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size);
 /** Reports an error of the SoC or of an engine from which only a restart helps. */
 i32 SystemPrm_cbCacheError(u32 ignored);
 }
+
+namespace dsp {
+
+/** Whether the host's function has called: it answers an event with a command. */
+bool isInEvent();
+
+} // namespace dsp
