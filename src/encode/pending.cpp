@@ -1,7 +1,6 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "encode/fb_osd.h"
-#include "encode/jpeg_tsk.h"
 #include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
 #include "encode/overlay/osd_hal.h"
@@ -43,15 +42,6 @@ void Venc_drvHelpInfo()
 void Venc_drvStatusInfoToFile(FILE *)
 {
 }
-
-// --- Snapshots ---------------------------------------------------------------------------------
-
-ACCEPTS(Jpeg_tskInit)
-ACCEPTS(Jpeg_tskDeInit)
-REFUSES(JPEG_CmdStart, u32, JPEG_SNAP_PARAM *)
-REFUSES(JPEG_CmdStop, u32)
-REFUSES(JPEG_CmdSetPrm, u32, JPEG_SNAP_PARAM *)
-HAS_NO_SHELL(Jpeg_drvProcProcess, Jpeg_drvHelpInfo, Jenc_tskGetFuncitonList)
 
 // --- Text in the picture -----------------------------------------------------------------------
 

@@ -34,11 +34,18 @@ JPEG_DEV_INFO *findDevice(u32 dev)
     return nullptr;
 }
 
+/** Whether the frame into which all pictures are scaled has room for this size. */
+bool isPossible(const JPEG_SIZE &size)
+{
+    JPEG_SIZE largest = dsp::largestSnapshot();
+    return u64(size.width) * size.height <= largest.width * largest.height;
+}
+
 void useDefaults(JPEG_DEV_INFO &device)
 {
-    JPEG_SIZE size = {1280, 720}, largest = dsp::largestSnapshot();
-    if (size.width * size.height > largest.width * largest.height)
-        size = largest;
+    JPEG_SIZE size = {1280, 720};
+    if (!isPossible(size))
+        size = dsp::largestSnapshot();
     device.width = size.width;
     device.height = size.height;
     device.quality = 80;
@@ -70,11 +77,6 @@ i32 Jpeg_drvCreate(JPEG_DEV_INFO &device)
 /** Puts the host's bytes and the newest picture into the device's buffer. */
 i32 Jpeg_drvCaptureOnce(JPEG_DEV_INFO &device, u32 &size)
 {
-    JPEG_SIZE largest = dsp::largestSnapshot();
-    if (u64(device.width) * device.height > largest.width * largest.height) {
-        LOG_ERROR("enc resolution too large!");
-        return -1;
-    }
     std::unique_lock frameLock(gstJpegDrvCtrl.frameLock, std::defer_lock);
     i32 result = Jpeg_drvDupGetFrame(&device, frameLock);
     if (result < 0)
@@ -204,6 +206,10 @@ i32 Jpeg_drvSavePrm(u32 dev, JPEG_SNAP_PARAM *prm)
         return -1;
     LOG_INFO("Jpeg Dev %d  Prm ,w %d,h %d,qual %d,mod %d,cnt %d,sec %d", dev, prm->width,
              prm->height, prm->quality, prm->mode, prm->burstCount, prm->burstSeconds);
+    if (!isPossible({prm->width, prm->height})) {
+        LOG_ERROR("enc resolution too large!");
+        return -1;
+    }
     std::lock_guard guard(device->lock);
     device->width = prm->width;
     device->height = prm->height;

@@ -44,8 +44,8 @@ i32 scaleFused(const JPEG_DEV_INFO &device)
 {
     LATEST_FRAME_REF ref;
     if (i32 result = Eif_drvGetFrame(fusionConsumer, &ref)) {
-        LOG_WARN("Eif_drvGetFrame err.ret: %d", result);
-        return -1;
+        LOG_DEBUG("Eif_drvGetFrame err.ret: %d", result);
+        return JPEG_NOTHING_NEW;
     }
     return scale(*ref.frame, device);
 }
@@ -54,8 +54,8 @@ i32 scaleLive(JPEG_DEV_INFO &device)
 {
     LATEST_FRAME_REF ref;
     if (i32 result = FrameOut_drvGetFrame(device.dev, &ref)) {
-        LOG_WARN("FrameOut_drvGetFrame err.ret: %d", result);
-        return -1;
+        LOG_DEBUG("FrameOut_drvGetFrame err.ret: %d", result);
+        return JPEG_NOTHING_NEW;
     }
     u64 number = ref.frame->frameCount;
     if (number == device.lastFrame)

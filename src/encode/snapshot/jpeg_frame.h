@@ -4,7 +4,7 @@
 
 #include "encode/snapshot/jpeg_devices.h"
 
-/** The device has taken the camera's newest picture already. */
+/** There is no picture yet that the device has not taken. */
 constexpr i32 JPEG_NOTHING_NEW = 1;
 
 extern "C" {
@@ -19,7 +19,7 @@ i32 Jpeg_drvDupGetFrame(JPEG_DEV_INFO *device, std::unique_lock<std::mutex> &fra
 
 namespace dsp {
 
-/** The size of the shared frame: pictures of a larger area are refused. */
+/** The size of the shared frame. */
 JPEG_SIZE largestSnapshot();
 
 } // namespace dsp

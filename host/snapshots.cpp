@@ -1,0 +1,37 @@
+// The library gives the host's own bytes back in front of each picture. Here they say where the
+// picture is to go, so that nothing else needs to be remembered.
+#include "snapshots.h"
+
+#include <cstdio>
+#include <cstring>
+
+void takeSnapshot(u32 chan, bool isUpright, const std::string &folder)
+{
+    JPEG_SNAP_PARAM param = {};
+    param.width = isUpright ? 720 : 1280;
+    param.height = isUpright ? 1280 : 720;
+    param.quality = 80;
+    std::string path;
+    if (!folder.empty())
+        path = folder + "/snapshot" + std::to_string(chan) + ".jpg";
+    if (path.size() < JPEG_INFO_MAX)
+        memcpy(param.info, path.c_str(), param.infoLength = path.size() + 1);
+    if (SendCmdToDsp(HOST_CMD_JPEG_START, chan, 0, &param) == 0)
+        return;
+    param.width = 0; // small boards take no more than their own size
+    if (SendCmdToDsp(HOST_CMD_JPEG_START, chan, 0, &param) != 0)
+        fprintf(stderr, "camera %u gives no snapshot\n", chan);
+}
+
+void keepSnapshot(u32 chan, const JPEG_PIC_INFO &picture)
+{
+    auto *path = reinterpret_cast<const char *>(picture.data);
+    u32 pathSize = strlen(path) + 1;
+    u32 size = picture.size - pathSize;
+    if (FILE *file = *path ? fopen(path, "wb") : nullptr) {
+        fwrite(picture.data + pathSize, 1, size, file);
+        fclose(file);
+    }
+    fprintf(stderr, "camera %u: snapshot of %u bytes%s%s\n", chan, size, *path ? ", in " : "",
+            path);
+}
