@@ -12,7 +12,6 @@
 #include "encode/snapshot/jpeg_hal.h"
 #include "platform/file.h"
 #include "platform/log.h"
-#include "system/capabilities.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "jpeg_drv");
 
@@ -89,9 +88,8 @@ void saveJpeg(const u8 *jpeg, u32 length)
 u32 dsp::snapshotTurn(u32 dev)
 {
     VIDEO_MATRIX_INFO source;
-    if (dev > 1 || BoardTypeParse_IsBindVprc() == 1 || !readSource(source))
-        return 0;
-    return source.rotation == 1 ? 0 : source.rotation; // by 1 others have turned them already
+    bool isTurned = dev < JPEG_DEV_FACE && readSource(source);
+    return isTurned && source.rotation != 1 ? source.rotation : 0; // frame distribution turns by 1
 }
 
 i32 Jpeg_drvCreateChan(JPEG_DEV_INFO *device)

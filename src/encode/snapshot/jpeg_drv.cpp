@@ -105,7 +105,7 @@ u32 takePicture(JPEG_DEV_INFO &device)
         return SAL_WAIT_FOREVER;
     JPEG_PIC_INFO picture = {};
     if (i32 result = Jpeg_drvCaptureOnce(device, picture.size)) {
-        if (result != JPEG_NOTHING_NEW)
+        if (result < 0)
             LOG_ERROR("Jpeg_drvCaptureOnce err");
         return shortestPauseMs;
     }
@@ -151,11 +151,11 @@ i32 Jpeg_drvDeInit()
 {
     for (JPEG_DEV_INFO &device : gstJpegDrvCtrl.dev) {
         Jpeg_drvStop(device.dev);
-        if (dsp::isInEvent()) // whose picture lies in a buffer
+        if (dsp::isInEvent()) // whose picture may lie in one of the buffers
             continue;
-        std::lock_guard guard(device.lock);
-        if (u8 *buffer = std::exchange(device.buffer, nullptr))
-            SAL_allocMemFree(buffer);
+        std::scoped_lock guard(device.lock, device.sending);
+        device.isWanted = 0; // a start may have come meanwhile
+        SAL_allocMemFree(std::exchange(device.buffer, nullptr));
     }
     return 0;
 }

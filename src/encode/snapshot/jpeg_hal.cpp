@@ -25,9 +25,7 @@ constexpr u32 everyPicture = 0x10001;
 
 struct JPEG_HAL_CHN {
     u32 isStarted;
-    u32 hasPorts; // ids never come back: they are asked for once
-    u32 inPort;
-    u32 outPort;
+    RESOURCE_PRM ports; // ids never come back: they are asked for once
     u32 path;
     u8 *streamAddr; // the encoder's buffer of coded pictures
     u32 streamPhyAddr;
@@ -49,25 +47,32 @@ JPEG_HAL_CHN *findChannel(u32 chan, const char *refusal = tooManyVenc)
     return nullptr;
 }
 
-SOC_ENCODER_CONFIG pathConfig(const VIDEO_MATRIX_INFO &source)
+SOC_ENCODER_CONFIG pathConfig()
 {
     constexpr dsp::BoardSet smallPictures = {123, 124};
+    CAPT_RECT_SIZE largest;
+    Capt_drvGetMaxRectInfo(&largest);
     SOC_ENCODER_CONFIG config = {};
     config.codec = SOC_CODEC_JPEG;
-    config.maxWidth = source.captWidth;
-    config.maxHeight = source.captHeight;
+    config.maxWidth = largest.width;
+    config.maxHeight = largest.height;
     config.maxBitRate = smallPictures.contains(SystemPrm_getDevBoardType()) ? 0x200000 : 0x400000;
     config.bufferMs = 4000;
     config.word28 = 1;
     return config;
 }
 
+i32 setQuality(const JPEG_HAL_CHN &hal, u32 quality)
+{
+    SOC_ENCODER_CODEC output = {};
+    output.codec = SOC_CODEC_JPEG;
+    output.quality = quality;
+    return hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &output);
+}
+
 i32 startPath(JPEG_HAL_CHN &hal, const JPEG_ENC_PRM &prm)
 {
-    VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source))
-        return -1;
-    SOC_ENCODER_CONFIG config = pathConfig(source);
+    SOC_ENCODER_CONFIG config = pathConfig();
     if (i32 result = hd_videoenc_set(hal.path, SOC_ENCODER_CONFIG_PARAM, &config)) {
         LOG_ERROR("set_jenc_path_config = %d jencpath 0x%x ", result, hal.path);
         return configFailed;
@@ -79,10 +84,7 @@ i32 startPath(JPEG_HAL_CHN &hal, const JPEG_ENC_PRM &prm)
         LOG_ERROR("set_jenc_param_in failed = %d", result);
         return result;
     }
-    SOC_ENCODER_CODEC output = {};
-    output.codec = SOC_CODEC_JPEG;
-    output.quality = prm.quality;
-    i32 result = hd_videoenc_set(hal.path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &output);
+    i32 result = setQuality(hal, prm.quality);
     if (result == 0)
         result = hd_videoenc_start(hal.path);
     if (result != 0) {
@@ -136,17 +138,13 @@ i32 Jpeg_halCreateChn(u32 chan, const JPEG_ENC_PRM *prm)
         LOG_ERROR("Prm is NULL, Chn %d Create Failed !!!", chan);
         return -1;
     }
-    if (!hal->hasPorts) {
-        RESOURCE_PRM ports = {};
-        if (i32 result = resourceGet(RESOURCE_ENCODER_PATH, &ports)) {
-            LOG_ERROR("get resource failed, ret: %#x", result);
-            return result;
-        }
-        hal->inPort = ports.val1;
-        hal->outPort = ports.val2;
-        hal->hasPorts = 1;
+    RESOURCE_PRM &ports = hal->ports;
+    i32 found = ports.val1 ? 0 : resourceGet(RESOURCE_ENCODER_PATH, &ports);
+    if (found != 0) {
+        LOG_ERROR("get resource failed, ret: %#x", found);
+        return found;
     }
-    if (i32 result = hd_videoenc_open(hal->inPort, hal->outPort, &hal->path)) {
+    if (i32 result = hd_videoenc_open(ports.val1, ports.val2, &hal->path)) {
         LOG_ERROR("vid_enc_open %d", result);
         return result;
     }
@@ -206,12 +204,9 @@ i32 Hal_setEncPrm(u32 chan, const JPEG_ENC_PRM *prm)
     input.width = prm->width;
     input.height = prm->height;
     input.ratio = everyPicture;
-    SOC_ENCODER_CODEC output = {};
-    output.codec = SOC_CODEC_JPEG;
-    output.quality = prm->quality;
     i32 result = hd_videoenc_set(hal->path, SOC_ENCODER_INPUT_PARAM, &input);
     if (result == 0)
-        result = hd_videoenc_set(hal->path, HD_VIDEOENC_PARAM_OUT_ENC_PARAM, &output);
+        result = setQuality(*hal, prm->quality);
     if (result != 0) {
         LOG_ERROR("vid_enc_set failed %d path 0x%x", result, hal->path);
         return result;
@@ -231,7 +226,7 @@ i32 Jpeg_halGetChan(u32 chan, u32 *inPort)
         LOG_ERROR("outChan is NULL !!!");
         return -1;
     }
-    *inPort = hal->inPort;
+    *inPort = hal->ports.val1;
     return 0;
 }
 
