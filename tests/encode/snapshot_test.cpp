@@ -6,8 +6,8 @@
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
-#include "board/memory/control.h"
 #include "board/soc/memory.h"
+#include "dsp/capture.h"
 #include "dsp/system.h"
 #include "encode/jpeg_drv.h"
 #include "encode/jpeg_tsk.h"
@@ -254,7 +254,7 @@ TEST(SnapshotFailure, EndsWithTheCallThatHasFailed)
 
 // --- Commands ----------------------------------------------------------------------------------
 
-TEST(SnapshotCommands, RefuseWhatCannotBe)
+TEST(SnapshotCommands, TakeWhatIsPossible)
 {
     EncoderHost host(108, 25, keepPicture);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_STOP, 0), 0) << "not started";
@@ -274,6 +274,10 @@ TEST(SnapshotCommands, RefuseWhatCannotBe)
     EXPECT_EQ(nextSnapshot().picture.width, 640U);
     ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, incomplete), 0);
     EXPECT_EQ(nextSnapshot().picture.width, 1280U) << "the usual size";
+
+    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0); // the cameras go on
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0), 0);
+    EXPECT_EQ(nextSnapshot().picture.width, 1280U);
 }
 
 TEST(SnapshotCommands, KnowTheUsualSizeOfASmallBoard)
@@ -285,6 +289,19 @@ TEST(SnapshotCommands, KnowTheUsualSizeOfASmallBoard)
     Snapshot shown = nextSnapshot();
     EXPECT_EQ(shown.picture.width, 432U);
     EXPECT_EQ(shown.picture.height, 768U);
+}
+
+TEST(SnapshotCommands, ReachTheUsbCamera)
+{
+    TestHost host(40, keepPicture);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_USB_CAPT_START), 0);
+    JPEG_SNAP_PARAM param = ofSize(800, 600);
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 2, param), 0);
+    Snapshot shown = nextSnapshot();
+    EXPECT_EQ(shown.dev, 2U);
+    EXPECT_EQ(shown.picture.width, 800U);
+    EXPECT_NEAR(lumaAt(shown.picture, 60), 180, 4) << "the first bar";
 }
 
 TEST(SnapshotCommands, KeepPicturesAsFilesWhenTheShellWantsIt)
