@@ -3,7 +3,6 @@
 #include "snapshots.h"
 
 #include <cstdio>
-#include <cstring>
 
 void takeSnapshot(u32 chan, bool isUpright, const std::string &folder)
 {
@@ -11,11 +10,10 @@ void takeSnapshot(u32 chan, bool isUpright, const std::string &folder)
     param.width = isUpright ? 720 : 1280;
     param.height = isUpright ? 1280 : 720;
     param.quality = 80;
-    std::string path;
+    param.infoLength = sizeof(param.info);
     if (!folder.empty())
-        path = folder + "/snapshot" + std::to_string(chan) + ".jpg";
-    if (path.size() < JPEG_INFO_MAX)
-        memcpy(param.info, path.c_str(), param.infoLength = path.size() + 1);
+        snprintf(reinterpret_cast<char *>(param.info), sizeof(param.info), "%s/snapshot%u.jpg",
+                 folder.c_str(), chan);
     if (SendCmdToDsp(HOST_CMD_JPEG_START, chan, 0, &param) == 0)
         return;
     param.width = 0; // small boards take no more than their own size
@@ -26,10 +24,9 @@ void takeSnapshot(u32 chan, bool isUpright, const std::string &folder)
 void keepSnapshot(u32 chan, const JPEG_PIC_INFO &picture)
 {
     auto *path = reinterpret_cast<const char *>(picture.data);
-    u32 pathSize = strlen(path) + 1;
-    u32 size = picture.size - pathSize;
+    u32 size = picture.size - JPEG_INFO_MAX;
     if (FILE *file = *path ? fopen(path, "wb") : nullptr) {
-        fwrite(picture.data + pathSize, 1, size, file);
+        fwrite(picture.data + JPEG_INFO_MAX, 1, size, file);
         fclose(file);
     }
     fprintf(stderr, "camera %u: snapshot of %u bytes%s%s\n", chan, size, *path ? ", in " : "",

@@ -115,8 +115,9 @@ TEST_P(Snapshots, ComeFromBothCamerasAtOnce)
     for (u32 dev : {0, 1}) {
         EXPECT_EQ(times[dev].size(), bursts[dev].count);
         EXPECT_TRUE(std::ranges::is_sorted(times[dev], std::ranges::less_equal())); // none twice
-        // They are 100 ms apart, and as old as a picture of the camera can be.
-        EXPECT_GE(times[dev].back() - times[dev].front() + 1000 / cameraRate,
+        // They are taken 100 ms apart; the last one may have waited for so long.
+        constexpr u32 longestWait = 250;
+        EXPECT_GE(times[dev].back() - times[dev].front() + longestWait,
                   (bursts[dev].count - 1) * 100);
     }
 

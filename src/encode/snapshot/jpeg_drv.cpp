@@ -99,10 +99,10 @@ i32 Jpeg_drvCaptureOnce(JPEG_DEV_INFO &device, u32 &size)
 /** Takes a picture if one is wanted, and answers the pause until the next one. */
 u32 takePicture(JPEG_DEV_INFO &device)
 {
-    u64 start = SAL_getTimeOfJiffies();
     std::unique_lock guard(device.lock);
     if (!device.isWanted)
         return SAL_WAIT_FOREVER;
+    u64 next = SAL_getTimeOfJiffies() + device.burstIntervalMs;
     JPEG_PIC_INFO picture = {};
     if (i32 result = Jpeg_drvCaptureOnce(device, picture.size)) {
         if (result < 0)
@@ -113,7 +113,6 @@ u32 takePicture(JPEG_DEV_INFO &device)
     device.takenCount++;
     bool goesOn = device.mode == JPEG_MODE_BURST && device.takenCount < device.burstCount;
     device.isWanted = goesOn;
-    u64 next = start + device.burstIntervalMs;
 
     std::lock_guard sending(device.sending);
     guard.unlock(); // the host may answer with commands

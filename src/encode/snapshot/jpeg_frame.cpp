@@ -38,27 +38,20 @@ i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
     return 0;
 }
 
-// --- Newest pictures, which stay their producer's ----------------------------------------------
-
-i32 scaleFused(const JPEG_DEV_INFO &device)
+/** Takes the newest picture, which stays its producer's. */
+i32 scaleLatest(JPEG_DEV_INFO &device)
 {
+    bool isFused = BoardTypeParse_EifIsSupport() && gDispEifInfo.started;
     LATEST_FRAME_REF ref;
-    if (i32 result = Eif_drvGetFrame(fusionConsumer, &ref)) {
-        LOG_DEBUG("Eif_drvGetFrame err.ret: %d", result);
-        return JPEG_NOTHING_NEW;
-    }
-    return scale(*ref.frame, device);
-}
-
-i32 scaleLive(JPEG_DEV_INFO &device)
-{
-    LATEST_FRAME_REF ref;
-    if (i32 result = FrameOut_drvGetFrame(device.dev, &ref)) {
-        LOG_DEBUG("FrameOut_drvGetFrame err.ret: %d", result);
+    i32 result =
+        isFused ? Eif_drvGetFrame(fusionConsumer, &ref) : FrameOut_drvGetFrame(device.dev, &ref);
+    if (result != 0) {
+        LOG_DEBUG(isFused ? "Eif_drvGetFrame err.ret: %d" : "FrameOut_drvGetFrame err.ret: %d",
+                  result);
         return JPEG_NOTHING_NEW;
     }
     u64 number = ref.frame->frameCount;
-    if (number == device.lastFrame)
+    if (!isFused && number == device.lastFrame) // fusion gives each picture only once
         return JPEG_NOTHING_NEW;
     if (scale(*ref.frame, device) != 0)
         return -1;
@@ -68,8 +61,7 @@ i32 scaleLive(JPEG_DEV_INFO &device)
     return 0;
 }
 
-// --- Pictures that frame distribution lends ----------------------------------------------------
-
+/** The size in which frame distribution lends its pictures to a device. */
 DUP_OUT_RES lentSize(u32 dev)
 {
     if (smallBoards.contains(SystemPrm_getDevBoardType()))
@@ -138,8 +130,7 @@ i32 Jpeg_drvDupGetFrame(JPEG_DEV_INFO *device, std::unique_lock<std::mutex> &fra
 {
     if (BoardTypeParse_useFrameOut() == 0) {
         frameLock.lock(); // first: the newest picture is soon another one
-        bool isFused = BoardTypeParse_EifIsSupport() && gDispEifInfo.started;
-        return isFused ? scaleFused(*device) : scaleLive(*device);
+        return scaleLatest(*device);
     }
     SAL_FRAME_BUF picture = {};
     if (openDup(*device) != 0 || DUP_askChanGetFrame(device->dupHandle, &picture) != 0)
