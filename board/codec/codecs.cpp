@@ -3,6 +3,7 @@
 
 #include "board/codec/decoder.h"
 #include "board/codec/encoder.h"
+#include "board/codec/sound.h"
 
 extern "C" {
 #include <libavutil/aes.h>
@@ -21,6 +22,13 @@ public:
     std::unique_ptr<board::Encoder> makeEncoder(const board::EncoderSettings &settings) override
     {
         return std::make_unique<board::AvEncoder>(settings);
+    }
+    std::unique_ptr<board::SoundCoder>
+    makeSoundCoder(const board::SoundCoderSettings &settings) override
+    {
+        if (settings.isEncoder)
+            return std::make_unique<board::AvSoundEncoder>(settings);
+        return std::make_unique<board::AvSoundDecoder>(settings);
     }
 
     void codeBlocks(const u8 key[16], bool decrypts, const u8 *in, u8 *out, u32 blocks) override

@@ -42,6 +42,9 @@ SOC_FACTORY_RECORD &factoryRecord();
 /** Makes the hardware record that of another board type: 40, 100 to 132. */
 void chooseBoard(u32 boardType);
 
+/** The type that the hardware record tells; of two with the same number the first. */
+u32 boardType();
+
 /** Where a path of the device ("/home/config/dspdata/x") lies on this machine. */
 std::string machinePath(const std::string &devicePath);
 

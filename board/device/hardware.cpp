@@ -105,4 +105,10 @@ void chooseBoard(u32 boardType)
     hardware() = makeHardware(boardType);
 }
 
+u32 boardType()
+{
+    auto board = std::ranges::find(boards, hardware().pcbNumber, &Board::pcbNumber);
+    return board == std::end(boards) ? 0 : board->type;
+}
+
 } // namespace board

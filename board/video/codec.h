@@ -1,10 +1,11 @@
-// Picture and video coding of the simulated units, and the cipher of the crypto engine. libavcodec
-// and libavutil do the work, in a library that is loaded with its first use.
+// Picture, video and sound coding of the simulated units, and the cipher of the crypto engine.
+// libavcodec and libavutil do the work, in a library that is loaded with its first use.
 #pragma once
 
 #include <memory>
 #include <span>
 
+#include "board/audio/sound_coder.h"
 #include "board/memory/picture.h"
 #include "dsp/types.h"
 
@@ -63,6 +64,7 @@ public:
     virtual ~Codecs() = default;
     virtual std::unique_ptr<Decoder> makeDecoder(Codec codec) = 0;
     virtual std::unique_ptr<Encoder> makeEncoder(const EncoderSettings &settings) = 0;
+    virtual std::unique_ptr<SoundCoder> makeSoundCoder(const SoundCoderSettings &settings) = 0;
 
     /** Codes whole blocks of 16 bytes with AES-128, each for itself; both places may be one. */
     virtual void codeBlocks(const u8 key[16], bool decrypts, const u8 *in, u8 *out, u32 blocks) = 0;

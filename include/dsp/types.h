@@ -33,3 +33,10 @@ struct NORM_RECT {
     float h;
 };
 static_assert(sizeof(NORM_RECT) == 16);
+
+/** A point of a face, in the same fractions. */
+struct SAL_VideoPoint {
+    float x;
+    float y;
+};
+static_assert(sizeof(SAL_VideoPoint) == 8);

@@ -3,6 +3,7 @@
 #include "analytics/cd_drv.h"
 #include "analytics/md_drv.h"
 #include "analytics/md_tsk.h"
+#include "analytics/ocr_hal.h"
 #include "analytics/qr_drv.h"
 
 LOG_SOURCE("DSP", "pending");
@@ -22,3 +23,6 @@ REFUSES(Qr_CmdStop, u32, void *)
 REFUSES(Qr_CmdStartSaveYUV, u32)
 REFUSES(Qr_CmdStoptSaveYUV)
 HAS_NO_SHELL(Qr_drvProcProcess, Qr_drvHelpInfo, Qr_tskGetFuncitonList)
+ACCEPTS(Qr_drvIdrProcLog, u32)
+
+ACCEPTS(OcrHal_DeinitEng)

@@ -6,4 +6,10 @@
 extern "C" {
 i32 Dfr_DepthCreate();
 i32 Dfr_DepthParam(const DFR_CALIB_PARAM *calib);
+i32 Dfr_DepthResolution(u32 width, u32 height);
+
+/** Of a face with its five points, in metres; 1000 without a calibration. */
+i32 Dfr_DepthProc(const NORM_RECT *infraredRect, const SAL_VideoPoint *infraredPoints,
+                  const NORM_RECT *visibleRect, const SAL_VideoPoint *visiblePoints,
+                  float *distance);
 }

@@ -2,7 +2,7 @@
 // by the SoC's pre-processor. The face library calls the conversion for every picture.
 #pragma once
 
-#include "board/soc/neural.h"
+#include "board/soc/face_library.h"
 #include "board/soc/preprocessor.h"
 #include "dsp/types.h"
 

@@ -4,6 +4,7 @@
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "speech/audio_tts.h"
+#include "speech/svr_hal.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -56,3 +57,4 @@ ACCEPTS(Audio_ttsInterrupt, u32)
 FINDS_NOTHING(Audio_ttsSendData, void **, u32, u32 *, u32 *)
 FINDS_NOTHING(Audio_ttsGetPrcoParam, AUDIO_TTS_INFO **)
 FINDS_NOTHING(Audio_ttsSetPrcoParam, u32, u32)
+ACCEPTS(Svr_DeinitEng)

@@ -1,4 +1,5 @@
-// Requests and records of the board driver's nodes below /dev/DDM, for lights, cameras and panel.
+// Requests and records of the board driver's nodes below /dev/DDM, for lights, cameras, panel and
+// amplifier.
 #pragma once
 
 #include "dsp/types.h"
@@ -28,6 +29,9 @@ enum DDM_REQUEST : u32 {
     // /dev/DDM/icr: u32, 1 night (the filter is open), 0 day
     DDM_IOC_ICR_SETSTATE = 0x40044901,
     DDM_IOC_ICR_GETSTATE = 0x80044900,
+    // /dev/DDM/sound: DDM_SOUND
+    DDM_IOC_SOUND_AMP_POWON = 0x401C5308,
+    DDM_IOC_SOUND_AMP_POWOFF = 0x401C5307,
 };
 
 struct DDM_MISC {
@@ -43,3 +47,9 @@ struct DDM_RESET {
     u32 line;
 };
 static_assert(sizeof(DDM_RESET) == 8);
+
+/** The amplifier takes no settings with its switch. */
+struct DDM_SOUND {
+    u8 reserved[28];
+};
+static_assert(sizeof(DDM_SOUND) == 28);

@@ -12,4 +12,8 @@ i32 Eif_drvPutFrame(u32 consumer, const LATEST_FRAME_REF *ref);
 
 /** Lends fusion the encoder's channel of visible pictures, so that it needs none of its own. */
 i32 Eif_drvVencSetDupHandle(DUP_CHAN_HANDLE *handle);
+
+i32 Eif_drvIsStart(); // 0 while pictures are fused, else -1
+/** How far away the face is on which both pictures shall meet, in metres. */
+i32 Eif_drvSetBvDist(const float *distance);
 }

@@ -11,6 +11,8 @@ REFUSES(CmdProc_eifCmdProc, u32, u32, void *)
 FINDS_NOTHING(Eif_drvGetFrame, u32, LATEST_FRAME_REF *)
 ACCEPTS(Eif_drvPutFrame, u32, const LATEST_FRAME_REF *)
 ACCEPTS(Eif_drvVencSetDupHandle, DUP_CHAN_HANDLE *)
+FINDS_NOTHING(Eif_drvIsStart)
+FINDS_NOTHING(Eif_drvSetBvDist, const float *)
 HAS_NO_SHELL(Eif_drvProcProcess, Eif_drvHelpInfo, Eif_tskGetFuncitonList)
 
 ACCEPTS(ZorFlow_tskInit)

@@ -9,6 +9,7 @@ constexpr u32 AUDIO_AEC_SLOTS = 5;
 extern "C" {
 i32 Audio_drvAecInit();
 i32 Audio_drvAnrInit();
+i32 Audio_drvHandleJudgMent(u32 slot); // 0 for a slot that exists
 
 /** `asrOut` is for the recognition of speech. */
 i32 Audio_drvAecProcess(u32 slot, const i16 *mic, const i16 *reference, i16 *aecOut, i16 *asrOut,

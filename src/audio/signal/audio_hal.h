@@ -31,11 +31,13 @@ i32 Audio_halCreateDev(u32 chnNum);
 
 i32 Audio_halAiStartChn(u32 chan);
 i32 Audio_halAiStopChn(u32 chan);
+i32 Audio_halAiReset(u32 chan); // a running input takes over a changed gain
 /** Waits up to 300 ms. */
 i32 Audio_halAiGetFrame(u32 chan, AUDIO_HAL_FRAME *frame);
 
 i32 Audio_halAoStartChn(u32 chan);
 i32 Audio_halAoStopChn(u32 chan);
+i32 Audio_halAoReset(u32 chan);
 /** Takes samples of 16,000 Hz. Waits while the output has enough: this paces the playback. */
 i32 Audio_halAoSendFrame(u32 chan, const void *data, u32 len);
 i32 Audio_halAoSetInputSampleRate(u32 chan, u32 sampleRate);
@@ -46,4 +48,14 @@ i32 Audio_halAoSetVolume(u32 chan, u32 level);
 // A gain of 0 to 100, for the factory.
 i32 Audio_halTestAiSetVolume(u32 chan, u32 gain);
 i32 Audio_halTestAoSetVolume(u32 chan, u32 gain);
+
+/** The speaker's amplifier; outputs switch it as they start and stop. */
+i32 Audio_halSetAmpOnOrOff(u32 on);
 }
+
+namespace dsp {
+
+/** What the SoC makes of a sample rate: 8,000 for one that it does not know. */
+u32 socSampleRate(u32 sampleRate);
+
+} // namespace dsp

@@ -2,7 +2,7 @@
 // follows the rate of its input. Each belongs to one thread.
 #pragma once
 
-#include "dsp/types.h"
+#include "audio/audio_status.h"
 
 /** The fixed instances, with what each call takes and gives. */
 enum AUDIO_RESAMPLE : u32 {
@@ -15,24 +15,28 @@ enum AUDIO_RESAMPLE : u32 {
     AUDIO_RESAMPLE_CNT,
 };
 
-/** Zeroed by its owner; the first call and each new rate make an instance. */
+/** Zeroed by its owner; the first call and each new pair of rates make an instance. */
 struct AUDIO_RESAMPLE_HNDL {
-    u32 inRate;
-    u32 outRate;
     void *handle;
     void *memory;
-    u8 *inBuf;
-    u32 inBufSize;
-    u8 *outBuf;
+    u32 inRate;
+    u32 outRate;
+    u32 inLen; // bytes of a frame of 40 ms
+    i16 in[AUDIO_FRAME_MAX / sizeof(i16)];
 };
 
 extern "C" {
 i32 Audio_resampleInit();
 i32 Audio_resampleProc(const void *in, void *out, u32 instance);
 
-/** `outLen` is a result; all lengths in bytes, at most 40 ms. */
-i32 Audio_drvResampleTo16KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, u32 inRate,
-                               void *out, u32 *outLen);
+/**
+ * Frames of 40 ms at 8,000, 16,000, 22,050, 32,000, 44,100 or 48,000 Hz, of which a shorter one
+ * ends with silence. Lengths are in bytes; `outLen` is a result.
+ */
 i32 Audio_drvResampleProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, u32 inRate,
                           u32 outRate, void *out, u32 *outLen);
+i32 Audio_drvResampleTo16KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, u32 inRate,
+                               void *out, u32 *outLen);
+i32 Audio_drvResampleTo48KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, u32 inRate,
+                               void *out, u32 *outLen);
 }

@@ -24,4 +24,21 @@ namespace dsp {
 /** The board's level, 0 to 100, for a volume from 0 to 10. */
 u32 audioLevel(u32 adjustType, u32 volume);
 
+/** The type for channel 0. */
+constexpr u32 adjustKind(u32 adjustType)
+{
+    return adjustType / 2 * 2;
+}
+
+constexpr bool isOutputType(u32 adjustType)
+{
+    u32 kind = adjustKind(adjustType);
+    return kind == AUDIO_OUT_8K || kind == AUDIO_OUT_16K || kind == AUDIO_OUT_48K;
+}
+
+constexpr u32 adjustTypeRate(u32 adjustType)
+{
+    return adjustType < AUDIO_IN_16K ? 8000 : adjustType < AUDIO_OUT_48K ? 16000 : 48000;
+}
+
 } // namespace dsp
