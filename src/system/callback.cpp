@@ -4,6 +4,7 @@
 #include <iterator>
 #include <mutex>
 #include <optional>
+#include <utility>
 
 #include "audio/audio_tips.h"
 #include "board/soc/log_service.h"
@@ -48,7 +49,14 @@ void *SystemPrm_eventThrMain(void *)
     return nullptr;
 }
 
+thread_local bool isAnswering; // the host's function runs on this thread
+
 } // namespace
+
+bool dsp::isInEvent()
+{
+    return isAnswering;
+}
 
 i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
 {
@@ -66,7 +74,9 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
     Audio_drvProcTipsGetCbInfo(info);
+    bool wasAnswering = std::exchange(isAnswering, true);
     g_pDataCallBackFunc(info, data, size);
+    isAnswering = wasAnswering;
     FbOsdGetCbFuncInfo(data, info->type);
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, 0);

@@ -45,4 +45,7 @@ void postEvent(const DSP_CB_INFO &info, const Payload &payload)
     postEvent(event);
 }
 
+/** Whether the host's function has called: it answers an event with a command. */
+bool isInEvent();
+
 } // namespace dsp
