@@ -1,0 +1,24 @@
+#include "tests/support/sound.h"
+
+#include <cmath>
+#include <numbers>
+
+std::vector<i16> test::tone(u32 hertz, u32 rate, u32 count, double amplitude, u32 channels)
+{
+    std::vector<i16> samples(count * channels);
+    for (u32 i = 0; i < samples.size(); i++)
+        samples[i] = i16(amplitude * std::sin(2 * std::numbers::pi * hertz * (i % channels + 1) *
+                                              (i / channels) / rate));
+    return samples;
+}
+
+double test::strength(std::span<const i16> samples, u32 hertz, u32 rate)
+{
+    double real = 0, imaginary = 0;
+    for (size_t i = 0; i < samples.size(); i++) {
+        double angle = 2 * std::numbers::pi * hertz * i / rate;
+        real += samples[i] * std::cos(angle);
+        imaginary += samples[i] * std::sin(angle);
+    }
+    return 2 * std::hypot(real, imaginary) / samples.size();
+}
