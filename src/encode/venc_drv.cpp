@@ -5,6 +5,7 @@
 #include <bit>
 #include <memory>
 
+#include "encode/venc_mp4.h"
 #include "encode/venc_source.h"
 #include "encode/venc_thread.h"
 #include "pack/vca_venc.h"
@@ -162,6 +163,8 @@ i32 Venc_drvDelete(VENC_CHN *chn)
 void dsp::closeVencChannel(VENC_CHN &chn)
 {
     // Goes on whatever fails.
+    if (Venc_drvBackOut(&chn, 1) != 0)
+        LOG_ERROR("mp4 Venc_drvBackOut err !!!");
     if (Venc_halStopChn(chn.slot) != 0)
         LOG_ERROR("Venc_halStopChn err");
     if (Venc_drvPutDataSource(&chn) != 0)
@@ -171,7 +174,6 @@ void dsp::closeVencChannel(VENC_CHN &chn)
     LOG_WARN("Venc Dev %d Chan %d delete", chn.DevChan, chn.SubChan);
     chn.fpsStat = {};
     chn.isMp4Recording = 0;
-    chn.packers.isMp4Started = 0;
 }
 
 // --- Parameters --------------------------------------------------------------------------------

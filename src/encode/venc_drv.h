@@ -37,7 +37,7 @@ struct VENC_CHN {
     std::atomic<u32> savePs;
     std::atomic<u32> saveMp4;
 
-    u32 isMp4Recording;
+    u32 isMp4Recording;            // since saveMp4 was switched on; the thread's own
     std::atomic<u32> DataRecvMode; // VENC_DATA_MODE
     /** Channels of the frame distribution: of the stream's own camera, and of the infrared one. */
     DUP_CHAN_HANDLE *dupHandles[2];

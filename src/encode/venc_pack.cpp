@@ -156,7 +156,7 @@ i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     }
     if (chn.savePs)
         dsp::savePacked(chn, "ps", in);
-    return dsp::recordPacked(chn, in);
+    return dsp::recordPacked(chn.DevChan, chn.SubChan, in);
 }
 
 /** Hands the frame to the encryption of the first camera's streams; longer ones are cut. */
@@ -244,7 +244,7 @@ void dsp::savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_
     SAL_WriteFile(path, packed.pOutBuf, packed.uiOutLen);
 }
 
-i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed)
+i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)
 {
     REC_POOL_WRITE write = {};
     write.data = packed.pOutBuf;
@@ -255,7 +255,7 @@ i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed)
     write.time = u32(packed.u64Pts); // what the pool's key-frame index takes
     write.pts = packed.u64Pts;
     write.frameLength = packed.uiOutLen << 1 | 1;
-    if (SystemPrm_writeRecPool(chn.DevChan, chn.SubChan, &write) != 0) {
+    if (SystemPrm_writeRecPool(dev, sub, &write) != 0) {
         LOG_ERROR("writeRecPool ERROR !");
         return -1;
     }
@@ -311,8 +311,8 @@ i32 Venc_drvFramePack(VENC_CHN *chn)
     const VENC_PACKERS &packers = chn->packers;
     if (packers.psFlag && pools->rec->TotalLen && packPs(*chn, in) != 0)
         return -1;
-    if (packers.mp4Flag && dsp::packMp4(*chn, in) != 0)
-        return -1;
+    if (packers.mp4Flag)
+        dsp::packMp4(*chn, in);
     if (packers.rtpFlag && liveLength == 0)
         LOG_ERROR("DevChan %d SubChan %d RtpBufTotalLen is %d!", chn->DevChan, chn->SubChan,
                   liveLength);
