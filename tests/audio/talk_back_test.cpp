@@ -79,11 +79,11 @@ void PrintTo(const Talk &talk, std::ostream *out)
     *out << "codec " << talk.codec;
 }
 
-class TalkBack : public testing::TestWithParam<Talk> {};
+class TalkToHost : public testing::TestWithParam<Talk> {};
 
 } // namespace
 
-TEST_P(TalkBack, CarriesTheVoiceWithoutGapOrEcho)
+TEST_P(TalkToHost, CarriesTheVoiceWithoutGapOrEcho)
 {
     const Talk talk = GetParam();
     TalkHost host(100);
@@ -114,13 +114,13 @@ TEST_P(TalkBack, CarriesTheVoiceWithoutGapOrEcho)
     EXPECT_LT(echo, 80);
     EXPECT_EQ(host.microphone.bypassAec, 1U);
 }
-INSTANTIATE_TEST_SUITE_P(, TalkBack,
+INSTANTIATE_TEST_SUITE_P(, TalkToHost,
                          testing::Values(Talk{AUDIO_ENC_TYPE_G711U, 8000, 12160, 0.05},
                                          Talk{AUDIO_ENC_TYPE_G726, 8000, 3200, 0.3},
                                          Talk{AUDIO_ENC_TYPE_G722, 16000, 12160, 0.05},
                                          Talk{AUDIO_ENC_TYPE_AAC, 8000, 3200, 0.1}));
 
-TEST(TalkBackAgain, BeginsWithNothingOfTheLastTalk)
+TEST(TalkToHostAgain, BeginsWithNothingOfTheLastTalk)
 {
     constexpr u32 oldHertz = 1000, blocks = 60;
     TalkHost host;

@@ -46,7 +46,7 @@ bool hasTone(std::span<const i16> samples, u32 hertz)
 
 } // namespace
 
-TEST(Capture, ServesTwoChannelsInEveryOrder)
+TEST(TalkCapture, ServesTwoChannelsInEveryOrder)
 {
     constexpr u32 voice = 400, line = 1000, seconds = 15;
     TalkHost host(100, 2);
@@ -73,7 +73,7 @@ TEST(Capture, ServesTwoChannelsInEveryOrder)
     }
 }
 
-TEST(Capture, TellsOfADeviceThatStaysSilentAndGoesOn)
+TEST(TalkCapture, TellsOfADeviceThatStaysSilentAndGoesOn)
 {
     TalkHost host;
     host.startTalk();
@@ -96,7 +96,7 @@ TEST(Capture, TellsOfADeviceThatStaysSilentAndGoesOn)
     EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_SYS_ERROR).empty()) << "counted anew";
 }
 
-TEST(Capture, FeedsSpeechBesideTalk)
+TEST(TalkCapture, FeedsSpeechBesideTalk)
 {
     TalkHost host;
     host.startTalk();
@@ -113,7 +113,7 @@ TEST(Capture, FeedsSpeechBesideTalk)
     EXPECT_NEAR(test::strength(speech, 440, AUDIO_DEVICE_RATE), 8000, 400);
 }
 
-TEST(Capture, RecordsWhenNobodyListens)
+TEST(TalkCapture, RecordsWhenNobodyListens)
 {
     TalkHost host;
     host.startTalk();
@@ -128,7 +128,7 @@ TEST(Capture, RecordsWhenNobodyListens)
     EXPECT_TRUE(hasTone(recorded, 440));
 }
 
-TEST(Loopback, WaitsForItsReaderUntilItIsSwitchedOff)
+TEST(TalkCapture, WaitsForALoopUntilThatIsSwitchedOff)
 {
     TalkHost host;
     host.startTalk();
