@@ -122,6 +122,6 @@ namespace dsp {
 
 // For the face library. 0 as long as there is none.
 u32 engineFramework();
-u32 engineGraph(DfrHalProcType procType);
+u32 engineGraph(u32 procType);
 
 } // namespace dsp
