@@ -69,12 +69,47 @@ void logMemory(const char *kind, std::span<const QRN_MEMORY_INFO> records)
                      records[i].size / MB, records[i].type);
 }
 
+/** The framework, once. */
+i32 DfrHal_QrnInit()
+{
+    if (engine.isFrameworkUp)
+        return 0;
+    if (DfrHal_CevaAlloc() != 0) {
+        LOG_ERROR("QRN_Init error %x", -1);
+        return -1;
+    }
+    QRN_INIT_PARAM param = {};
+    param.allocate = MemPoolSystemMallocCallback;
+    param.release = MemPoolSystemFreeCallback;
+    param.algorithmConfig = "/home/app/cnn/AlgCfg.json";
+    param.taskConfig = "/home/app/cnn/TASK.json";
+    param.toolkitConfig = "/home/app/cnn/ToolkitCfg.json";
+    QRN_HANDLE_BLOCK &framework = engine.framework;
+    if (i32 status = QRN_Init_V2(&param, sizeof(param), &framework, sizeof(framework))) {
+        LOG_ERROR("QRN_Init error %x", status);
+        if (i32 ended = QRN_Finit_V2(&framework, sizeof(framework)))
+            LOG_ERROR("sts 0x%x", ended);
+        framework = {};
+        return -1;
+    }
+    LOG_INFO("pInitHandle %p", reinterpret_cast<void *>(framework.handle));
+    engine.isFrameworkUp = true;
+    return 0;
+}
+
+/** What memory a model or graph has taken. */
+void DfrHal_QrnMemShow(const QRN_MODEL_BLOCK &block)
+{
+    logMemory("stNonSharedMemInfo", block.stNonSharedMemInfo);
+    logMemory("stSharedMemInfo", block.stSharedMemInfo);
+}
+
 i32 loadModel(u32 procType, const QRN_LOAD_MODEL_PARAM &load)
 {
     Graph &graph = engine.graphs[procType];
     i32 status = QRN_LoadModel_V2(&load, sizeof(load), &graph.model, sizeof(graph.model));
     if (status == 0) {
-        DfrHal_QrnMemShow(&graph.model);
+        DfrHal_QrnMemShow(graph.model);
         return 0;
     }
     if (procType == DFR_PROC_CODE)
@@ -92,7 +127,7 @@ i32 makeGraph(u32 procType, const QRN_LOAD_MODEL_PARAM &load)
     create.model = graph.model;
     i32 status = QRN_Create_V2(&create, sizeof(create), &graph.block, sizeof(graph.block));
     if (status == 0) {
-        DfrHal_QrnMemShow(&graph.block);
+        DfrHal_QrnMemShow(graph.block);
         return 0;
     }
     if (procType == DFR_PROC_CODE)
@@ -171,39 +206,6 @@ i32 DfrHal_HandleInitlUnLock()
     return 0;
 }
 
-i32 DfrHal_QrnInit()
-{
-    if (engine.isFrameworkUp)
-        return 0;
-    if (DfrHal_CevaAlloc() != 0) {
-        LOG_ERROR("QRN_Init error %x", -1);
-        return -1;
-    }
-    QRN_INIT_PARAM param = {};
-    param.allocate = MemPoolSystemMallocCallback;
-    param.release = MemPoolSystemFreeCallback;
-    param.algorithmConfig = "/home/app/cnn/AlgCfg.json";
-    param.taskConfig = "/home/app/cnn/TASK.json";
-    param.toolkitConfig = "/home/app/cnn/ToolkitCfg.json";
-    QRN_HANDLE_BLOCK &framework = engine.framework;
-    if (i32 status = QRN_Init_V2(&param, sizeof(param), &framework, sizeof(framework))) {
-        LOG_ERROR("QRN_Init error %x", status);
-        if (i32 ended = QRN_Finit_V2(&framework, sizeof(framework)))
-            LOG_ERROR("sts 0x%x", ended);
-        framework = {};
-        return -1;
-    }
-    LOG_INFO("pInitHandle %p", reinterpret_cast<void *>(framework.handle));
-    engine.isFrameworkUp = true;
-    return 0;
-}
-
-void DfrHal_QrnMemShow(const QRN_MODEL_BLOCK *block)
-{
-    logMemory("stNonSharedMemInfo", block->stNonSharedMemInfo);
-    logMemory("stSharedMemInfo", block->stSharedMemInfo);
-}
-
 i32 DfrHal_InitEngAndPhyMem()
 {
     std::lock_guard guard(engine.lock);
@@ -268,7 +270,12 @@ u32 engineGraph(u32 procType)
 
 DFR_ENGINE_STATE engineState()
 {
-    return {engine.isDriverUp, engine.hasFaceGraphs, {engine.width, engine.height}};
+    return {engine.isDriverUp, engine.hasFaceGraphs};
+}
+
+DFR_SIZE engineSize()
+{
+    return {engine.width, engine.height};
 }
 
 void setEngineSize(DFR_SIZE size)

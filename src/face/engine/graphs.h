@@ -11,25 +11,21 @@ struct DFR_GRAPH_INFO {
     u32 nodes[4];
 };
 
-/** What the debug tables tell. */
+/** For the debug tables. */
 struct DFR_ENGINE_STATE {
     bool isDriverUp;
     bool hasFaceGraphs;
-    DFR_SIZE size; // of the pictures that the engine works on
 };
 
 extern "C" {
-i32 DfrHal_HandleInitlLock(); // while graphs are created or ended
+/** Keeps graphs from being created or ended meanwhile. */
+i32 DfrHal_HandleInitlLock();
 i32 DfrHal_HandleInitlUnLock();
-
-/** The driver and the framework; with the lock held. */
-i32 DfrHal_QrnInit();
-
-/** Logs what memory a model or graph has taken. */
-void DfrHal_QrnMemShow(const QRN_MODEL_BLOCK *block);
 
 /** Writes the defaults by which a node judges faces. */
 i32 DfrHal_SetQsDefault(u32 procType, u32 node);
+
+i32 DfrHal_TrackClear(); // nothing to do: tracking begins anew by itself
 
 /** Registered for every result. */
 i32 DfrHal_engCallback(u32 node, u32 word2, void *output, u32 word4, u32 word5, u32 word6);
@@ -41,6 +37,9 @@ namespace dsp {
 extern const DFR_GRAPH_INFO graphTable[DFR_PROC_NUM];
 
 DFR_ENGINE_STATE engineState();
+
+/** Of the pictures that the engine works on. */
+DFR_SIZE engineSize();
 void setEngineSize(DFR_SIZE size);
 
 } // namespace dsp

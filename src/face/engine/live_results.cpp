@@ -232,7 +232,7 @@ void Selection::add(u32 face)
                            prop.camNum > 1 && !prop.cabEnable && !prop.isNight;
     const u32 partner = buf_.moment.faces[primary_].faces[face].pair;
     if (needsBoth && partner == DFR_UNPAIRED)
-        return;
+        return; // nobody whom only one camera sees is live
     DFR_BM_PERSON &person = buf_.moment.persons[buf_.moment.bmNum++];
     person = {};
     person.primary = primary_;

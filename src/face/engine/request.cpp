@@ -40,11 +40,8 @@ void begin(DfrHalProcSlot &slot, u32 procType, DfrEngBuffer &buffer)
     request.recognition = withoutRecognition;
     request.word32 = 0x1002;
     request.word36 = 0x1002;
-    request.source = soughtInVisible;
-    request.word404 = 1;
-    request.word408 = 0x1000;
 
-    const DFR_SIZE size = dsp::engineState().size;
+    const DFR_SIZE size = dsp::engineSize();
     QRN_INPUT_PACKAGE &package = slot.package;
     package = {};
     package.inputCount = 1;
@@ -184,6 +181,9 @@ i32 fillRequest(DfrHalProcSlot &slot, const DfrHalProcPrm &prm)
 {
     begin(slot, prm.procType, *prm.buffer);
     slot.result = {};
+    slot.request.source = soughtInVisible;
+    slot.request.word404 = 1;
+    slot.request.word408 = 0x1000;
     switch (prm.procType) {
     case DFR_PROC_LIVE:
         fillLive(slot, static_cast<DfrBuffer &>(*prm.buffer));

@@ -69,7 +69,6 @@ i32 takeFeature(const EngineAnswer &answer)
         DFR_BM_PERSON &person = buf.moment.persons[slot.person];
         length = person.featureLen[slot.camera] =
             dsp::takeModel(*feature, person.feature[slot.camera]);
-        buf.moment.times[slot.person].bmEnd = dsp::elapsed(buf);
     } else if (answer.isLogged()) {
         LOG_INFO("get feat data error");
     }
@@ -77,6 +76,7 @@ i32 takeFeature(const EngineAnswer &answer)
         takeSearch(answer);
     // Only with a model somebody can be recognised, whatever the framework says.
     slot.result.status = length > 0 ? 0 : answer.status ? answer.status : -1;
+    buf.moment.times[slot.person].bmEnd = dsp::elapsed(buf);
     slot.isReported = true;
     return DFR_ENG_FEAT;
 }

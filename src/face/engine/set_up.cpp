@@ -58,7 +58,7 @@ void setQuality(u32 procType, u32 node)
         LOG_WARN("DfrHal_SetQsDefault sts = %x", status);
 }
 
-bool isSetUp; // under the lock of those who create the engine
+bool isSetUp; // under DFR_DRV::engineLock
 
 } // namespace
 
@@ -111,5 +111,22 @@ i32 DfrHal_CreateHandle(u32 width, u32 height)
         setQuality(DFR_PROC_LIVE, SOC_NODE_SCORE);
     }
     isSetUp = true;
+    return 0;
+}
+
+// The framework has no use for what these bring.
+
+i32 DfrHal_SetInitPrm(const u32 *)
+{
+    return 0;
+}
+
+i32 DfrHal_Set1vNSimThreshold(const Dfr1vNSimThreshold *, u32)
+{
+    return 0;
+}
+
+i32 DfrHal_TrackClear()
+{
     return 0;
 }

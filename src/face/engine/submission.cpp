@@ -69,6 +69,7 @@ void extractFeature(DfrHalProcSlot &slot, DfrBuffer &buf)
     if (slot.isReported || !slot.consumer)
         return;
     slot.result.status = status ? status : -1;
+    buf.moment.times[slot.person].bmEnd = dsp::elapsed(buf);
     slot.consumer(DFR_ENG_FEAT, &buf, &slot.result);
 }
 
