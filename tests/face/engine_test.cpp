@@ -32,14 +32,13 @@ constexpr DFR_SIZE midSize = {1920, 1080};
 
 struct Told {
     u32 kind;
-    i32 status;
     DFR_ENG_RESULT result;
 };
 std::vector<Told> told;
 
 i32 keepResult(u32 kind, DfrEngBuffer *, const DFR_ENG_RESULT *result)
 {
-    told.push_back({kind, result->status, *result});
+    told.push_back({kind, *result});
     return 0;
 }
 
@@ -348,12 +347,12 @@ TEST_F(LiveFaces, EveryFeatureIsReported)
     board::failNext("QRN_InputData_V2 2", 1, 9);
     ASSERT_EQ(process(DFR_PROC_FEATURE, buf), 0);
     ASSERT_EQ(kinds(), (std::vector<u32>(3, DFR_ENG_FEAT)));
-    EXPECT_EQ(told[0].status, 9);
+    EXPECT_EQ(told[0].result.status, 9);
     EXPECT_EQ(moment.persons[0].featureLen[DFR_VISIBLE], 0U);
     for (u32 p : {1, 2}) {
         const DFR_BM_PERSON &person = moment.persons[p];
         const board::FaceModel model = board::modelOf(people[p].identity);
-        EXPECT_EQ(told[p].status, 0);
+        EXPECT_EQ(told[p].result.status, 0);
         ASSERT_EQ(person.featureLen[DFR_VISIBLE], sizeof(model));
         EXPECT_EQ(memcmp(person.feature[DFR_VISIBLE], &model, sizeof(model)), 0) << p;
     }
@@ -375,7 +374,7 @@ TEST_F(LiveFaces, EveryFeatureIsReported)
         told.clear();
         EXPECT_EQ(process(DFR_PROC_FEATURE, buf), 0);
         ASSERT_EQ(told.size(), 1U) << &c - cases;
-        EXPECT_NE(told[0].status, 0) << &c - cases;
+        EXPECT_NE(told[0].result.status, 0) << &c - cases;
     }
 }
 

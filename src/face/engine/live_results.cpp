@@ -1,6 +1,7 @@
 // Faces of the cameras: lists and pairs them, and chooses the persons to recognise.
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 #include "face/dfr_match.h"
 #include "face/engine/frame_dumps.h"
@@ -78,25 +79,33 @@ void takeTracks(const EngineAnswer &answer, DfrBuffer &buf)
 
 // --- Points and pairs ----------------------------------------------------------------------------
 
+using Faces = std::span<DfrFaceRec>;
+
+/** The faces of a camera's list that have points: on some boards none. */
+Faces markedFaces(DfrBuffer &buf, u32 camera, const SOC_FACE_LANDMARKS &landmarks)
+{
+    CABLIC_FACE_LIST &list = buf.moment.faces[camera];
+    return {list.faces, std::min(list.faceNum, landmarks.count[pictureOf(buf, camera)])};
+}
+
 /** Gives each visible face the first free infrared one that is the same. */
-void pairFaces(const DFR_IN_PROP &prop, CABLIC_FACE_LIST &visible, CABLIC_FACE_LIST &infrared)
+void pairFaces(const DFR_IN_PROP &prop, Faces visible, Faces infrared)
 {
     auto pair = [&](u32 i, u32 j) {
-        visible.faces[i].pair = j;
-        infrared.faces[j].pair = i;
+        visible[i].pair = j;
+        infrared[j].pair = i;
     };
-    if (visible.faceNum == 0 || infrared.faceNum == 0)
+    if (visible.empty() || infrared.empty())
         return;
     if (!prop.cablicUse) {
         pair(0, 0);
         return;
     }
-    for (u32 i = 0; i < visible.faceNum; i++) {
-        for (u32 j = 0; j < infrared.faceNum; j++) {
+    for (u32 i = 0; i < visible.size(); i++) {
+        for (u32 j = 0; j < infrared.size(); j++) {
             i32 matched = 0;
-            if (infrared.faces[j].pair == DFR_UNPAIRED &&
-                Dfr_CablicMatch(&infrared.faces[j], &visible.faces[i], &matched) == 0 &&
-                matched > 0) {
+            if (infrared[j].pair == DFR_UNPAIRED &&
+                Dfr_CablicMatch(&infrared[j], &visible[i], &matched) == 0 && matched > 0) {
                 pair(i, j);
                 break;
             }
@@ -115,22 +124,20 @@ void DfrHal_lmCallbackProc(const EngineAnswer &answer, DfrBuffer &buf,
     if (buf.prop.halLog[DFR_HAL_LOG_LANDMARKS])
         DfrHal_saveLandMarkYuvInfo(&buf, landmarks);
     buf.engcb = DFR_STEP_PAIRING;
-    auto &lists = buf.moment.faces;
     const auto [width, height] = recognitionSize(buf.prop);
     for (u32 camera = 0; camera < DFR_CAMERA_NUM; camera++) {
-        const u32 picture = pictureOf(buf, camera);
-        const u32 count = std::min(landmarks->count[picture], lists[camera].faceNum);
-        for (u32 k = 0; k < count; k++) {
-            DfrFaceRec &face = lists[camera].faces[k];
-            DfrHal_landmarkTrans(&face, &landmarks->faces[picture][k]);
+        const SOC_FACE_RECORD *record = landmarks->faces[pictureOf(buf, camera)];
+        for (DfrFaceRec &face : markedFaces(buf, camera, *landmarks)) {
+            DfrHal_landmarkTrans(&face, record++);
             Dfr_ImageEyeDist(face.points, width, height, &face.eyeDist);
         }
     }
+    const Faces visible = markedFaces(buf, DFR_VISIBLE, *landmarks);
+    const Faces infrared = markedFaces(buf, DFR_INFRARED, *landmarks);
     if (answer.isLogged())
         LOG_INFO("idx %d %d face_num %d %d", pictureOf(buf, DFR_VISIBLE),
-                 pictureOf(buf, DFR_INFRARED), lists[DFR_VISIBLE].faceNum,
-                 lists[DFR_INFRARED].faceNum);
-    pairFaces(buf.prop, lists[DFR_VISIBLE], lists[DFR_INFRARED]);
+                 pictureOf(buf, DFR_INFRARED), visible.size(), infrared.size());
+    pairFaces(buf.prop, visible, infrared);
 }
 
 // --- Persons -------------------------------------------------------------------------------------
@@ -141,11 +148,12 @@ public:
     Selection(const EngineAnswer &answer, DfrBuffer &buf, const SOC_FACE_LANDMARKS &landmarks,
               const SOC_FACE_QUALITIES &qualities)
         : answer_(answer), buf_(buf), landmarks_(landmarks), qualities_(qualities),
-          primary_(dsp::primaryCamera(buf)), other_(dsp::otherCamera(primary_))
+          primary_(dsp::primaryCamera(buf)), other_(dsp::otherCamera(primary_)),
+          faces_(markedFaces(buf, primary_, landmarks))
     {
     }
 
-    void run();
+    void choose();
 
 private:
     SOC_FACE_QUALITY qualityOf(u32 camera, u32 face) const;
@@ -160,6 +168,7 @@ private:
     const SOC_FACE_QUALITIES &qualities_;
     const u32 primary_;
     const u32 other_;
+    const Faces faces_; // of the primary camera
     // The engine counts pixels of smaller pictures on some boards.
     const float eyeFactor_ = BoardTypeParse_SrcResBm() ? 1 : 2.5F;
 };
@@ -187,7 +196,7 @@ bool Selection::isClear(u32 face, const SOC_FACE_QUALITY &quality) const
 bool Selection::isWhole(u32 face, const SOC_FACE_QUALITY &quality) const
 {
     const DFR_IN_PROP &prop = buf_.prop;
-    const NORM_RECT &rect = buf_.moment.faces[primary_].faces[face].rect;
+    const NORM_RECT &rect = faces_[face].rect;
     if (!(rect.w > 0 && rect.h > 0))
         return true;
     const auto [width, height] = recognitionSize(prop);
@@ -204,7 +213,7 @@ bool Selection::isWhole(u32 face, const SOC_FACE_QUALITY &quality) const
     }
     if (!(rate >= narrowestFace && rate <= widestFace)) {
         if (isLogged)
-            LOG_INFO("faceNum %d! j %d %f", buf_.moment.faces[primary_].faceNum, face, rate);
+            LOG_INFO("faceNum %d! j %d %f", faces_.size(), face, rate);
         return false;
     }
     return true;
@@ -230,9 +239,9 @@ void Selection::add(u32 face)
     // Without pairing, strict liveness compares how both cameras see the person.
     const bool needsBoth = prop.solidType == DFR_LD_LIBRARY && prop.liveLevel != 0 &&
                            prop.camNum > 1 && !prop.cabEnable && !prop.isNight;
-    const u32 partner = buf_.moment.faces[primary_].faces[face].pair;
+    const u32 partner = faces_[face].pair;
     if (needsBoth && partner == DFR_UNPAIRED)
-        return; // nobody whom only one camera sees is live
+        return; // whom only one camera sees can't be live
     DFR_BM_PERSON &person = buf_.moment.persons[buf_.moment.bmNum++];
     person = {};
     person.primary = primary_;
@@ -242,16 +251,16 @@ void Selection::add(u32 face)
     describe(person, other_, partner);
 }
 
-void Selection::run()
+void Selection::choose()
 {
     DFR_MOMENT &moment = buf_.moment;
     for (u32 camera = 0; camera < DFR_CAMERA_NUM; camera++) {
-        CABLIC_FACE_LIST &list = moment.faces[camera];
-        for (u32 k = 0; k < list.faceNum; k++)
-            list.faces[k].eyeDist = std::max(0.0F, qualityOf(camera, k).eye_distance);
+        const Faces faces = markedFaces(buf_, camera, landmarks_);
+        for (u32 k = 0; k < faces.size(); k++)
+            faces[k].eyeDist = std::max(0.0F, qualityOf(camera, k).eye_distance);
     }
     moment.qsFilted = 1;
-    for (u32 k = 0; k < moment.faces[primary_].faceNum; k++) {
+    for (u32 k = 0; k < faces_.size(); k++) {
         const SOC_FACE_QUALITY quality = qualityOf(primary_, k);
         if (!isClear(k, quality) || !isWhole(k, quality))
             continue;
@@ -275,12 +284,12 @@ void DfrHal_qsCallbackProc(const EngineAnswer &answer, DfrBuffer &buf,
         return;
     }
     const auto &lists = buf.moment.faces;
-    const bool hasFaces = lists[DFR_VISIBLE].faceNum + lists[DFR_INFRARED].faceNum > 0;
+    const bool hasFaces = lists[DFR_VISIBLE].faceNum || lists[DFR_INFRARED].faceNum;
     if (hasFaces && !landmarks)
         LOG_ERROR("Input pstFeatOut %p, pstCurProp %p, pQsOut %p, pLandmark %p",
                   &answer.slot.result, &buf.prop, qualities, landmarks);
-    else if (hasFaces && buf.moment.needBm)
-        Selection(answer, buf, *landmarks, *qualities).run();
+    else if (hasFaces && buf.moment.needBm && (landmarks->count[0] || landmarks->count[1]))
+        Selection(answer, buf, *landmarks, *qualities).choose();
     dsp::logQuality(answer, *qualities);
 }
 

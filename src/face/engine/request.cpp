@@ -113,8 +113,10 @@ i32 fillPicture(DfrHalProcSlot &slot, const BmBufInfo &buf, u32 width, u32 heigh
     }
     if (addImage(slot, 0, buf.frames[0]) != 0)
         return -1;
-    // The picture may be smaller than the frame that holds it.
+    // The picture may be smaller than the frame that holds it. Its face may be anywhere: the region
+    // is that of the cameras.
     SOC_REQUEST_IMAGE &image = request.images[0];
+    image.region = {};
     image.width = image.lumaStride = image.chromaStride = width;
     image.height = height;
     return 0;

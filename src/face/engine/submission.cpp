@@ -114,7 +114,7 @@ i32 DfrHal_RegisterCallback(DfrHalEngCb consumer, u32 procType)
     if (procType >= DFR_PROC_NUM)
         return -1;
     dsp::engineSlot(procType).consumer = consumer;
-    // What follows upon the first one goes to the same consumer.
+    // The next one belongs to it, as features to faces.
     if (procType == DFR_PROC_LIVE || procType == DFR_PROC_PICTURE)
         dsp::engineSlot(procType + 1).consumer = consumer;
     return 0;
