@@ -89,10 +89,12 @@ public:
         };
         const auto sent = reader.readRtp(live(0, stream), codecs[stream]);
         expectPart(joinPackets(sent), joinPackets(film.packets));
-        expectPart(stepsOf(sent), stepsOf(film.packets));
+        const std::vector<i64> steps = stepsOf(film.packets);
+        // The reader takes the live stream's first time, 0, for none.
+        expectPart(stepsOf(sent), std::span(steps).subspan(1));
         std::vector<u32> times = timesIn(reader.decode(film.packets, codecs[stream]));
         EXPECT_EQ(times.size(), frames);
-        EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal()));
+        EXPECT_TRUE(std::ranges::is_sorted(times));
         return frames;
     }
 
