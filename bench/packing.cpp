@@ -1,9 +1,11 @@
 // Packing of a 100 KB key frame against a bare copy of it.
 #include <cstring>
+#include <random>
 #include <vector>
 
 #include "bench/bench.h"
 #include "pack/mux.h"
+#include "pack/start_code.h"
 
 BENCH(Packing)
 {
@@ -14,7 +16,9 @@ BENCH(Packing)
     const u8 pps[] = {0, 0, 0, 1, 0x68, 1, 2, 3};
     memcpy(slice.data(), start, sizeof(start));
 
-    for (u32 type : {MUX_RTP, MUX_PS}) {
+    const char *const subjects[] = {"key frame as RTP", "key frame as program stream",
+                                    "key frame as MP4"};
+    for (u32 type : {MUX_RTP, MUX_PS, MUX_MP4}) {
         MUX_PRM prm = {};
         MuxControl(MUX_GetChan, &type, &prm);
         MuxControl(MUX_Create, &prm, nullptr);
@@ -39,8 +43,18 @@ BENCH(Packing)
             in.u64Pts += 40;
             MuxControl(MUX_Process, &in, nullptr);
         };
-        bench::compare(type == MUX_RTP ? "key frame as RTP" : "key frame as program stream", pack,
-                       "memcpy", [&] { memcpy(copy.data(), slice.data(), length); });
+        bench::compare(subjects[type], pack, "memcpy",
+                       [&] { memcpy(copy.data(), slice.data(), length); });
         MuxControl(MUX_Destory, &prm, nullptr);
     }
+
+    // A unit in which there is none, as random as coded pictures are.
+    std::minstd_rand random(1);
+    for (u8 &byte : slice)
+        byte = static_cast<u8>(random() >> 8 | 2);
+    const u8 *volatile found;
+    const u8 code[] = {0, 0, 1};
+    bench::compare(
+        "search for the next start code", [&] { found = dsp::findStartCode(slice); }, "memmem",
+        [&] { found = static_cast<u8 *>(memmem(slice.data(), length, code, sizeof(code))); });
 }

@@ -4,18 +4,11 @@
 #include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
 #include "encode/overlay/osd_hal.h"
-#include "encode/venc_mp4.h"
 #include "encode/venc_pic.h"
 #include "encode/venc_shell.h"
 #include "encode/venc_usb.h"
 
 LOG_SOURCE("DSP", "pending");
-
-// --- Recordings --------------------------------------------------------------------------------
-
-REFUSES(dsp::beginMp4, u32, u32, VENC_MP4_PART)
-FINDS_NOTHING(dsp::appendMp4, u32, u32, MUX_IN_DATA_BUFF &)
-ACCEPTS(dsp::closeMp4, u32, u32, VENC_MP4_PART)
 
 // --- Pictures of the host ----------------------------------------------------------------------
 

@@ -1,4 +1,6 @@
-// Packs frames as MP4 into the record pool and a file, and closes both with the index.
+// A recording's file and its place in the record pool hold the same bytes, sound among the
+// pictures: the index, which ends both, counts them together. So one lock is held for packer, file
+// and pool.
 #include "encode/venc_mp4.h"
 
 #include <cstdio>
@@ -16,96 +18,155 @@ namespace {
 
 constexpr u32 usualIndexSize = 0x200000;
 constexpr u32 indexReserve = 0x400;
+constexpr u32 largestFilm = 0x78000000; // files end at 2 GiB, and the index comes on top
 
-VENC_MP4_PACKER &packerOf(const VENC_CHN &chn)
+struct FilePath {
+    char text[64];
+};
+
+FilePath pathOf(u32 dev, u32 sub)
 {
-    return gstMuxMp4DrvCtrl[chn.DevChan][chn.SubChan];
+    FilePath path;
+    snprintf(path.text, sizeof(path.text), "%svenc_stream_%d_%d.mp4", dsp::dataFolder, dev, sub);
+    return path;
+}
+
+/** The stream's record pool; a host that wants only the file has none. */
+REC_POOL_INFO *findRecPool(u32 dev, u32 sub)
+{
+    auto pools = dsp::findStreamPools(dev, sub);
+    return pools && pools->rec->TotalLen ? pools->rec : nullptr;
+}
+
+/** Writes what the pool shall neither count nor index as a frame: sound and index. */
+i32 writeToPool(u32 dev, u32 sub, const u8 *data, u32 length)
+{
+    REC_POOL_WRITE write = {};
+    write.data = data;
+    write.length = length;
+    write.isVideo = 1;
+    if (SystemPrm_writeRecPool(dev, sub, &write) != 0) {
+        LOG_ERROR("writeRecPool ERROR !");
+        return -1;
+    }
+    return 0;
 }
 
 /** Asks for the index, a second time when the packer has told how large it is. */
-i32 readIndex(const VENC_CHN &chn, MUX_OUT_INFO &index)
+i32 readIndex(u32 handle, MUX_OUT_INFO &index)
 {
     i32 result = MUX_ERR_NO_MEM;
     u32 size = usualIndexSize;
     for (u32 tries = 0; tries < 2 && result == MUX_ERR_NO_MEM; tries++) {
         if (index.pBuf)
             SAL_allocMemFree(index.pBuf);
-        index = {chn.packers.mp4Handle, static_cast<u8 *>(SAL_memAlloc(size, "mp4VidPack")), size,
-                 0};
-        if (!index.pBuf)
-            return -1;
-        result = MuxControl(MUX_OutInfo, &index, nullptr);
+        index = {handle, static_cast<u8 *>(SAL_memAlloc(size, "mp4VidPack")), size, 0};
+        result = MuxControl(MUX_OutInfo, &index, nullptr); // without a buffer the film is given up
         size = index.outLen + indexReserve;
     }
     return result;
 }
 
-} // namespace
-
-i32 dsp::packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
+/** Completes file and pool with the index. The next recording begins a new file. */
+i32 finish(u32 dev, u32 sub, VENC_MP4_PACKER &packer)
 {
-    if (!chn.saveMp4)
+    packer.parts = 0;
+    if (packer.length == 0)
         return 0;
-    MutexGuard guard(packerOf(chn).lock);
-    if (!chn.packers.isMp4Started && !in.bKeyFrame)
-        return 0;
-    chn.packers.isMp4Started = 1;
-    in.uiChan = chn.packers.mp4Handle;
-    in.uiOutLen = 0;
-    if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
-        LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
+    packer.length = 0;
+    MUX_OUT_INFO index = {};
+    dsp::Cleanup freeIndex([&] {
+        if (index.pBuf)
+            SAL_allocMemFree(index.pBuf);
+    });
+    if (i32 result = readIndex(packer.handle, index)) {
+        LOG_ERROR("MuxControl idx %d err %#x", MUX_OutInfo, result);
         return -1;
     }
-    if (in.uiOutLen == 0)
+    i32 result = SAL_WriteMp4File(pathOf(dev, sub).text, index.pBuf, index.outLen);
+    if (result != 0)
+        LOG_ERROR("video SAL_WriteMp4File ERROR !");
+    else
+        LOG_WARN("================Venc_drvBackOut MP4 index finish, index_size = %d !=============",
+                 index.outLen);
+    if (findRecPool(dev, sub))
+        result |= writeToPool(dev, sub, index.pBuf, index.outLen);
+    return result;
+}
+
+} // namespace
+
+i32 dsp::beginMp4(u32 dev, u32 sub, VENC_MP4_PART part)
+{
+    VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub];
+    if (!packer.isCreated) {
+        LOG_ERROR("===== mp4 Handle err ======");
+        return -1;
+    }
+    MutexGuard guard(packer.lock);
+    packer.parts |= part;
+    return 0;
+}
+
+i32 dsp::appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in)
+{
+    VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub];
+    MutexGuard guard(packer.lock);
+    const REC_POOL_INFO *pool = findRecPool(dev, sub);
+    if (!(packer.parts & (in.bVideo ? VENC_MP4_PICTURES : VENC_MP4_SOUND)))
+        return -1;
+    if (!in.bVideo && pool && pool->StreamType == REC_STREAM_VIDEO_ONLY)
+        return -1;
+
+    in.uiChan = packer.handle;
+    in.uiOutLen = 0;
+    if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
+        if (result != MUX_ERR_NEED_DATA)
+            LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
+        return result;
+    }
+    auto *write = packer.length ? SAL_WriteFile : SAL_WriteFileWb;
+    const bool isSaved = write(pathOf(dev, sub).text, in.pOutBuf, in.uiOutLen) == 0;
+    packer.length += in.uiOutLen;
+    i32 result = 0;
+    if (pool)
+        result =
+            in.bVideo ? recordPacked(dev, sub, in) : writeToPool(dev, sub, in.pOutBuf, in.uiOutLen);
+    if (!isSaved || packer.length > largestFilm)
+        finish(dev, sub, packer);
+    return result;
+}
+
+i32 dsp::closeMp4(u32 dev, u32 sub, VENC_MP4_PART part)
+{
+    VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub];
+    MutexGuard guard(packer.lock);
+    if (!(packer.parts & part))
         return 0;
-    savePacked(chn, "mp4", in);
-    return recordPacked(chn, in);
+    packer.parts &= ~part;
+    const bool goesOn = part == VENC_MP4_SOUND && packer.parts;
+    return goesOn ? 0 : finish(dev, sub, packer);
+}
+
+void dsp::packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
+{
+    if (!chn.saveMp4)
+        return;
+    if (!chn.isMp4Recording)
+        beginMp4(chn.DevChan, chn.SubChan, VENC_MP4_PICTURES);
+    chn.isMp4Recording = 1;
+    const i32 result = appendMp4(chn.DevChan, chn.SubChan, in);
+    if (result != 0 && result != MUX_ERR_NEED_DATA) // as when a picture has another size
+        Venc_drvBackOut(&chn, 1);
 }
 
 i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish)
 {
     if (!chn || !chn->packers.mp4Flag)
         return 0;
-    VENC_MP4_PACKER &packer = packerOf(*chn);
-    dsp::MutexGuard guard(packer.lock);
-    if (chn->saveMp4)
-        chn->isMp4Recording = 1;
     if (finish)
         chn->saveMp4 = 0;
-    if (chn->saveMp4 || !chn->isMp4Recording || !chn->packers.isMp4Started)
-        return 0;
-
-    packer.isClosed = 1;
-    MUX_OUT_INFO index = {};
-    dsp::Cleanup freeIndex([&] {
-        if (index.pBuf)
-            SAL_allocMemFree(index.pBuf);
-    });
-    if (i32 result = readIndex(*chn, index)) {
+    else if (!chn->saveMp4)
         chn->isMp4Recording = 0;
-        chn->packers.isMp4Started = 0;
-        LOG_ERROR("MuxControl idx %d err %#x", MUX_OutInfo, result);
-        return -1;
-    }
-    char path[64];
-    snprintf(path, sizeof(path), "%svenc_stream_%d_%d.mp4", dsp::dataFolder, chn->DevChan,
-             chn->SubChan);
-    if (SAL_WriteMp4File(path, index.pBuf, index.outLen) != 0) {
-        LOG_ERROR("video SAL_WriteMp4File ERROR !");
-        return -1;
-    }
-    LOG_WARN("================Venc_drvBackOut MP4 index finish, index_size = %d !=============",
-             index.outLen);
-    chn->isMp4Recording = 0;
-    chn->packers.isMp4Started = 0;
-
-    REC_POOL_WRITE write = {};
-    write.data = index.pBuf;
-    write.length = index.outLen;
-    write.isVideo = 1;
-    if (SystemPrm_writeRecPool(chn->DevChan, chn->SubChan, &write) != 0) {
-        LOG_ERROR("writeRecPool ERROR !");
-        return -1;
-    }
-    return 0;
+    return chn->saveMp4 ? 0 : dsp::closeMp4(chn->DevChan, chn->SubChan, VENC_MP4_PICTURES);
 }

@@ -16,13 +16,16 @@ struct VENC_CHN;
 enum VENC_MP4_PART : u32 { VENC_MP4_PICTURES = 1, VENC_MP4_SOUND = 2 };
 
 extern "C" {
-/** Ends a recording that was switched off; with `finish` 1 also one that is still on. */
+/**
+ * Ends a recording that was switched off; with `finish` 1 also one that is still on. The channel's
+ * thread asks with 0 after each frame.
+ */
 i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish);
 }
 
 namespace dsp {
 
-/** Joins the stream's recording. The first part begins a new file. */
+/** Joins the stream's recording. The first frame of the first part begins a new file. */
 i32 beginMp4(u32 dev, u32 sub, VENC_MP4_PART part);
 
 /**
@@ -38,7 +41,10 @@ i32 appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in);
  */
 i32 closeMp4(u32 dev, u32 sub, VENC_MP4_PART part);
 
-/** Adds a described frame to the recording, which begins with a key frame. */
-i32 packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in);
+/**
+ * Adds a described frame to the channel's recording, if that is switched on. A frame that it can't
+ * take, such as one of another size, ends it; the live stream goes on.
+ */
+void packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in);
 
 } // namespace dsp

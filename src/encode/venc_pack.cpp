@@ -124,32 +124,21 @@ i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     return 0;
 }
 
-/** The frame's time. Each second of frames takes exactly a thousand milliseconds. */
-u64 takeTime(VENC_FRAME_INFO &frame)
-{
-    constexpr u32 msPerSecond = 1000;
-    u64 time = frame.timeStamp;
-    frame.timeStamp += msPerSecond / frame.fps;
-    frame.timeStamp += frame.remainderCnt < msPerSecond % frame.fps;
-    frame.remainderCnt = (frame.remainderCnt + 1) % frame.fps;
-    return time;
-}
-
 i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     if (describeUnits(chn, in) != 0)
         return -1;
     if (chn.frame.fps == 0) {
-        LOG_ERROR("Fps %d,pRemainCnt %p, err", chn.frame.fps,
-                  static_cast<void *>(&chn.frame.remainderCnt));
+        LOG_ERROR("Fps %d,pRemainCnt %p, err", chn.frame.fps, static_cast<void *>(&chn.time));
         return -1;
     }
+    chn.frame.timeStamp = chn.time.next(chn.frame.fps, SAL_getTimeOfJiffies());
     in.bVideo = 1;
     in.uiWidth = chn.frame.width;
     in.uiHeight = chn.frame.height;
     in.uiFps = chn.frame.fps;
     in.uiVideoType = chn.prm.videoType;
-    in.u64Pts = takeTime(chn.frame);
+    in.u64Pts = chn.frame.timeStamp;
     in.bPrintInfo = chn.printPackInfo;
     in.pOutBuf = chn.packers.outBuf;
     in.uiOutBufSize = chn.packers.outBufSize;
@@ -167,7 +156,7 @@ i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     }
     if (chn.savePs)
         dsp::savePacked(chn, "ps", in);
-    return dsp::recordPacked(chn, in);
+    return dsp::recordPacked(chn.DevChan, chn.SubChan, in);
 }
 
 /** Hands the frame to the encryption of the first camera's streams; longer ones are cut. */
@@ -255,7 +244,7 @@ void dsp::savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_
     SAL_WriteFile(path, packed.pOutBuf, packed.uiOutLen);
 }
 
-i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed)
+i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)
 {
     REC_POOL_WRITE write = {};
     write.data = packed.pOutBuf;
@@ -266,7 +255,7 @@ i32 dsp::recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed)
     write.time = u32(packed.u64Pts); // what the pool's key-frame index takes
     write.pts = packed.u64Pts;
     write.frameLength = packed.uiOutLen << 1 | 1;
-    if (SystemPrm_writeRecPool(chn.DevChan, chn.SubChan, &write) != 0) {
+    if (SystemPrm_writeRecPool(dev, sub, &write) != 0) {
         LOG_ERROR("writeRecPool ERROR !");
         return -1;
     }
@@ -322,8 +311,8 @@ i32 Venc_drvFramePack(VENC_CHN *chn)
     const VENC_PACKERS &packers = chn->packers;
     if (packers.psFlag && pools->rec->TotalLen && packPs(*chn, in) != 0)
         return -1;
-    if (packers.mp4Flag && dsp::packMp4(*chn, in) != 0)
-        return -1;
+    if (packers.mp4Flag)
+        dsp::packMp4(*chn, in);
     if (packers.rtpFlag && liveLength == 0)
         LOG_ERROR("DevChan %d SubChan %d RtpBufTotalLen is %d!", chn->DevChan, chn->SubChan,
                   liveLength);

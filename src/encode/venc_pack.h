@@ -22,7 +22,6 @@ struct VENC_PACKERS {
     u32 psHandle; // channels of MuxControl
     u32 rtpHandle;
     u32 mp4Handle;
-    u32 isMp4Started; // the recording has met its first key frame
     u32 outBufSize;
     u8 *outBuf;
 };
@@ -42,8 +41,9 @@ struct VENC_PACK_FLAGS {
 struct VENC_MP4_PACKER {
     u32 handle;
     u32 isCreated;
-    std::atomic<u32> isClosed; // an index was written
-    SAL_MUTEX *lock;           // of every use of the packer
+    u32 parts;       // VENC_MP4_PART: who takes part in the recording
+    u32 length;      // of its samples, bytes
+    SAL_MUTEX *lock; // of every use of the packer
 };
 
 extern "C" {
@@ -61,7 +61,7 @@ namespace dsp {
 i32 createMp4Packer(u32 dev, u32 sub, u32 *handle);
 
 /** Writes a packed frame into the stream's record pool. */
-i32 recordPacked(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &packed);
+i32 recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed);
 
 /** Appends it to a debug file. */
 void savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF &packed);

@@ -11,6 +11,8 @@
 //     MP4MUX_Detroy(handle); // its tables are not in the caller's memory
 #pragma once
 
+#include <span>
+
 #include "pack/packer.h"
 
 /** How the pieces make a file. */
@@ -91,7 +93,7 @@ struct MP4MUX_PROC_PARAM {
     u32 cts_negative;
     u32 duration;
     u32 frame_no;
-    const u8 *data; // video with start codes
+    const u8 *data; // a whole frame, video with start codes
     u32 data_len;
     u8 *out_buf;
     u32 out_len; // result
@@ -123,3 +125,17 @@ u32 MP4MUX_Detroy(void *handle);
 u32 MP4MUX_SetFMP4Para(void *handle, MP4MUX_FMP4_PARA *para);
 u32 MP4MUX_BuildSegmentIndex(void *handle, MP4MUX_SEGMENT_PARAM *segment); // ends the open one
 }
+
+namespace dsp {
+
+/**
+ * MP4MUX_Process for a frame whose parts are known. Those of H.264 and H.265 are NAL units, each
+ * with its start code, in which no other is looked for.
+ */
+u32 processMp4Units(void *handle, MP4MUX_PROC_PARAM &call,
+                    std::span<const std::span<const u8>> units);
+
+/** Takes a new description. MP4MUX_ERR_UNSUPPORTED when it changes a track that has samples. */
+u32 changeMp4Stream(void *handle, const MP4MUX_STREAM_INFO &stream);
+
+} // namespace dsp

@@ -18,7 +18,7 @@ LOG_SOURCE("DSP", "mux");
 namespace dsp {
 namespace {
 
-constexpr u32 muxChannelCount = 12;
+constexpr u32 muxChannelCount = 40; // all streams, sounds, recordings and encryptions at once
 constexpr u32 spareMemory = 1024;
 constexpr u32 defaultPacketSize = 1400;
 constexpr u32 videoOutputSize = 0x180000;
@@ -272,7 +272,7 @@ i32 getIndex(MUX_CHAN &chan, MUX_OUT_INFO &info)
     chan.isMp4Started = false;
     chan.videoCount = 0;
     chan.audioCount = 0;
-    chan.mp4Clock = 0;
+    chan.mp4Delay = 0;
     if (info.outLen == 0) {
         LOG_ERROR("Mp4 build index len err\r");
         return -1;
@@ -314,8 +314,8 @@ const AudioCodecNumbers &audioCodecNumbers(u32 codec)
     static constexpr AudioCodecNumbers rows[] = {
         {AUDIO_ENC_TYPE_G711U, 0, PACK_STREAM_G711U, PACK_STREAM_G711U}, // and all others
         {AUDIO_ENC_TYPE_G711A, 8, PACK_STREAM_G711A, PACK_STREAM_G711A},
-        {AUDIO_ENC_TYPE_G722, 98, PACK_STREAM_G722, PACK_STREAM_G711U},
-        {AUDIO_ENC_TYPE_G726, 102, PACK_STREAM_G726, PACK_STREAM_G711U},
+        {AUDIO_ENC_TYPE_G722, 98, PACK_STREAM_G722, PACK_STREAM_G722}, // which MP4 refuses,
+        {AUDIO_ENC_TYPE_G726, 102, PACK_STREAM_G726, PACK_STREAM_G726},
         {AUDIO_ENC_TYPE_AAC, 104, PACK_STREAM_AAC, PACK_STREAM_AAC},
     };
     const AudioCodecNumbers *row =

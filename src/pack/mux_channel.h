@@ -27,8 +27,7 @@ struct MUX_CHAN {
     u32 audioCount;
     u64 lastVideoPts; // milliseconds
     u64 lastAudioPts;
-    u64 lastMp4Pts;    // of any kind of frame
-    u32 mp4Clock;      // milliseconds
+    u32 mp4Delay;      // milliseconds, of a film's frames
     u32 rtpVideoClock; // 90 kHz
     u32 rtpAudioClock; // samples
     u32 videoClock;    // of program streams and MP4
@@ -70,7 +69,7 @@ struct AudioCodecNumbers {
     u32 codec; // AUDIO_ENC_TYPE
     u32 payloadType;
     u32 streamType;
-    u32 mp4Codec;
+    u32 mp4Codec; // the muxer refuses those that players do not know
 };
 
 const AudioCodecNumbers &audioCodecNumbers(u32 codec);

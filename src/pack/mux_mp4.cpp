@@ -1,5 +1,11 @@
 // MP4 packing of one frame. A recording begins with a key frame.
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <span>
+
 #include "pack/mux_channel.h"
+#include "pack/video_codec.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "mux");
@@ -7,57 +13,45 @@ LOG_SOURCE("DSP", "mux");
 namespace dsp {
 namespace {
 
-/** The muxer takes a changed description only when it is created. */
-void restart(MUX_CHAN &chan)
+/** The stream's description with what the frame says of its own kind. */
+MP4MUX_STREAM_INFO describe(const MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, PackFrameType type)
 {
-    MP4MUX_Detroy(chan.handle);
-    chan.handle = nullptr;
-    if (u32 status = MP4MUX_Create(&chan.mp4, &chan.handle); status != MP4MUX_OK)
-        LOG_ERROR("MP4MUX_Create ret = %x", status);
+    MP4MUX_STREAM_INFO stream = chan.mp4.stream;
+    if (in.bVideo) {
+        const VideoCodec *codec = findVideoCodec(in.uiVideoType);
+        if (codec && codec->isFilm())
+            stream.videoCodec = codec->streamType;
+        else
+            LOG_ERROR("Unknow Video Type %d !!!", in.uiVideoType);
+        stream.width = in.uiWidth;
+        stream.height = in.uiHeight;
+    } else if (type == PACK_FRAME_AUDIO) {
+        stream.audioCodec = audioCodecNumbers(in.uiAudioType).mp4Codec;
+        stream.sampleRate = packedSampleRate(in.uiSampleRate, defaultSampleRate);
+    }
+    return stream;
 }
 
-/** A new frame rate is no reason: each sample has its own time, and the index would be lost. */
-void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
+/** A recording goes on as it began: only a track without samples can change. */
+u32 followStream(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, PackFrameType type)
 {
-    MP4MUX_STREAM_INFO &stream = chan.mp4.stream;
-    if (stream.width == in.uiWidth && stream.height == in.uiHeight &&
-        chan.videoCodec == in.uiVideoType)
-        return;
-    stream.width = in.uiWidth;
-    stream.height = in.uiHeight;
-    chan.videoCodec = in.uiVideoType;
-    if (in.uiVideoType == VIDEO_ENC_TYPE_MJPEG)
-        LOG_ERROR("Unknow Video Type %d !!!", in.uiVideoType);
-    else
-        stream.videoCodec = videoStreamType(in.uiVideoType, stream.videoCodec);
-    restart(chan);
-    chan.videoCount = 0;
+    const MP4MUX_STREAM_INFO stream = describe(chan, in, type);
+    if (memcmp(&stream, &chan.mp4.stream, sizeof(stream)) == 0)
+        return MP4MUX_OK;
+    const u32 status = changeMp4Stream(chan.handle, stream);
+    if (status == MP4MUX_OK) {
+        chan.mp4.stream = stream;
+        frameCount(chan, type) = 0;
+    }
+    return status;
 }
 
-void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
-{
-    MP4MUX_STREAM_INFO &stream = chan.mp4.stream;
-    const u32 codec = audioCodecNumbers(in.uiAudioType).mp4Codec;
-    const u32 rate = packedSampleRate(in.uiSampleRate, stream.sampleRate);
-    if (stream.audioCodec == codec && stream.sampleRate == rate)
-        return;
-    stream.audioCodec = codec;
-    stream.sampleRate = rate;
-    restart(chan);
-    chan.audioCount = 0;
-}
-
-/** The recording's clock in milliseconds; a repeated time stamp counts as one frame period. */
+/** The frame's time in milliseconds. One that repeats its time stamp moves all behind it. */
 u32 recordingTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
-    if (chan.mp4Clock == 0)
-        chan.mp4Clock = static_cast<u32>(in.u64Pts);
-    else if (in.bVideo && in.u64Pts == chan.lastVideoPts)
-        chan.mp4Clock += in.uiFps ? 1000 / in.uiFps : 40;
-    else
-        chan.mp4Clock += static_cast<u32>(in.u64Pts - chan.lastMp4Pts);
-    chan.lastMp4Pts = in.u64Pts;
-    return chan.mp4Clock;
+    if (in.bVideo && chan.isMp4Started && in.u64Pts == chan.lastVideoPts)
+        chan.mp4Delay += in.uiFps ? 1000 / in.uiFps : 40;
+    return static_cast<u32>(in.u64Pts) + chan.mp4Delay;
 }
 
 /** The clock of the frame's kind: 90 kHz for pictures, the sample rate for sound. */
@@ -77,16 +71,13 @@ u32 mediaTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, bool isAudio)
 i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
 {
     const PackFrameType type = dsp::packFrameType(in);
-    const bool isAudio = type == PACK_FRAME_AUDIO;
-    if (in.bVideo) {
-        dsp::restartVideo(chan, in);
-        if (!in.bKeyFrame && !chan.isMp4Started) {
-            in.uiOutLen = 0;
-            return MUX_ERR_NEED_DATA;
-        }
-        chan.isMp4Started = true;
-    } else if (isAudio) {
-        dsp::restartAudio(chan, in);
+    if (in.bVideo && !in.bKeyFrame && !chan.isMp4Started) {
+        in.uiOutLen = 0;
+        return MUX_ERR_NEED_DATA;
+    }
+    if (u32 status = dsp::followStream(chan, in, type)) {
+        LOG_ERROR("MP4 stream can't change, ret = %x", status);
+        return MUX_GetErrCode(MUX_MP4, status);
     }
 
     MP4MUX_PROC_PARAM call = {};
@@ -96,24 +87,20 @@ i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
     call.frame_no = dsp::frameCount(chan, type);
     call.out_buf = in.pOutBuf;
     call.out_size = in.uiOutBufSize;
-    const u32 time = dsp::mediaTime(chan, in, isAudio);
+    const u32 time = dsp::mediaTime(chan, in, type == PACK_FRAME_AUDIO);
 
     dsp::MuxUnits units;
     units.addFrame(in);
-    for (const dsp::MuxUnit &unit : units) {
-        call.data = unit.data;
-        call.data_len = unit.length;
-        const u32 status = MP4MUX_Process(chan.handle, &call);
-        if (status != MP4MUX_OK) {
-            LOG_ERROR("MP4MUX_Process ret = %x", status);
-            return MUX_GetErrCode(MUX_MP4, status);
-        }
-        if (call.out_len == 0)
-            LOG_ERROR("MP4MUX_Process wrote nothing, frame type %d", call.frame_type);
-        call.out_buf += call.out_len;
-        call.out_size -= call.out_len;
+    std::array<std::span<const u8>, std::tuple_size_v<decltype(units.items)>> parts;
+    std::ranges::transform(units, parts.begin(), [](const dsp::MuxUnit &unit) {
+        return std::span(unit.data, unit.length);
+    });
+    if (u32 status = dsp::processMp4Units(chan.handle, call, {parts.data(), units.count})) {
+        LOG_ERROR("MP4MUX_Process ret = %x", status);
+        return MUX_GetErrCode(MUX_MP4, status);
     }
-    dsp::reportFrame(chan, in, call.out_buf, time);
+    chan.isMp4Started |= in.bVideo;
+    dsp::reportFrame(chan, in, call.out_buf + call.out_len, time);
     dsp::frameCount(chan, type)++;
     return 0;
 }

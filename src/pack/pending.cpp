@@ -2,7 +2,6 @@
 #include "system/pending.h"
 #include "pack/cipher_drv.h"
 #include "pack/cipher_tsk.h"
-#include "pack/mp4_muxer.h"
 #include "pack/vca_venc.h"
 
 LOG_SOURCE("DSP", "pending");
@@ -16,19 +15,3 @@ HAS_NO_SHELL(Cipher_drvProcProcess, Cipher_drvHelpInfo, Cipher_tskGetFuncitonLis
 
 ACCEPTS(Vca_vencMakeAlgPackInit)
 ACCEPTS(Vca_vencMakeAlgPack, VENC_CHN *)
-
-// --- The MP4 muxer -----------------------------------------------------------------------------
-
-#define RECORDS_NOTHING(function, ...)                                                             \
-    u32 function(__VA_ARGS__)                                                                      \
-    {                                                                                              \
-        return MP4MUX_ERR_UNSUPPORTED;                                                             \
-    }
-
-RECORDS_NOTHING(MP4MUX_GetMemSize, MP4MUX_PARAM *)
-RECORDS_NOTHING(MP4MUX_Create, MP4MUX_PARAM *, void **)
-RECORDS_NOTHING(MP4MUX_Process, void *, MP4MUX_PROC_PARAM *)
-RECORDS_NOTHING(MP4MUX_BuildIndex, void *, MP4MUX_INDEX_PARAM *)
-RECORDS_NOTHING(MP4MUX_Detroy, void *)
-RECORDS_NOTHING(MP4MUX_SetFMP4Para, void *, MP4MUX_FMP4_PARA *)
-RECORDS_NOTHING(MP4MUX_BuildSegmentIndex, void *, MP4MUX_SEGMENT_PARAM *)

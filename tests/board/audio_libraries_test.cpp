@@ -14,6 +14,7 @@
 
 #include "board/device/control.h"
 #include "board/video/codec.h"
+#include "tests/support/sound.h"
 
 namespace {
 
@@ -41,27 +42,8 @@ private:
 };
 
 using Samples = std::vector<i16>;
-
-Samples tone(u32 hertz, u32 rate, u32 count, double amplitude = 8000, u32 channels = 1)
-{
-    Samples samples(count * channels);
-    for (u32 i = 0; i < samples.size(); i++)
-        samples[i] = i16(amplitude * std::sin(2 * std::numbers::pi * hertz * (i % channels + 1) *
-                                              (i / channels) / rate));
-    return samples;
-}
-
-/** The amplitude of a tone within samples. */
-double strength(std::span<const i16> samples, u32 hertz, u32 rate)
-{
-    double real = 0, imaginary = 0;
-    for (size_t i = 0; i < samples.size(); i++) {
-        double angle = 2 * std::numbers::pi * hertz * i / rate;
-        real += samples[i] * std::cos(angle);
-        imaginary += samples[i] * std::sin(angle);
-    }
-    return 2 * std::hypot(real, imaginary) / samples.size();
-}
+using test::strength;
+using test::tone;
 
 Samples noise(u32 count)
 {

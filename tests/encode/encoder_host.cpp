@@ -4,8 +4,11 @@
 #include "board/capture/control.h"
 #include "tests/support/wait.h"
 
-EncoderHost::EncoderHost(u32 boardType, u32 cameraRate, EventHook hook) : TestHost(boardType, hook)
+EncoderHost::EncoderHost(u32 boardType, u32 cameraRate, EventHook hook, u32 packing)
+    : TestHost(boardType, hook)
 {
+    if (packing)
+        para.mainPackFlag = para.subPackFlag = packing;
     addPools();
     EXPECT_EQ(start(), 0);
     EXPECT_EQ(startCameras(), 0);

@@ -11,8 +11,11 @@ constexpr u32 streamStep = HOST_CMD_START_SUB_ENCODE - HOST_CMD_START_ENCODE;
 
 class EncoderHost : public TestHost {
 public:
-    /** Starts the board and its cameras, which give so many pictures a second. */
-    EncoderHost(u32 boardType, u32 cameraRate, EventHook hook = nullptr);
+    /**
+     * Starts the board and its cameras, which give so many pictures a second. `packing` is the
+     * STREAM_PACK_FLAG of all streams, or 0 for the usual.
+     */
+    EncoderHost(u32 boardType, u32 cameraRate, EventHook hook = nullptr, u32 packing = 0);
 
     static i32 configure(u32 chan, u32 stream, const ENCODER_PARAM &param);
 

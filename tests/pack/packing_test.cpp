@@ -2,97 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <numeric>
-#include <random>
 
-#include "pack/mux.h"
 #include "pack/ps_muxer.h"
+#include "tests/support/packer.h"
 #include "tests/support/stream_reader.h"
 
 namespace {
-
-using Bytes = std::vector<u8>;
-
-/** A unit with a start code and a body without zeros, so that nothing in it looks like one. */
-Bytes makeUnit(std::initializer_list<u8> header, size_t length)
-{
-    static std::minstd_rand random(7);
-    Bytes unit(length);
-    std::generate(unit.begin(), unit.end(), [] { return static_cast<u8>(1 + random() % 255); });
-    std::fill_n(unit.begin(), 3, u8{0});
-    unit[3] = 1;
-    std::copy(header.begin(), header.end(), unit.begin() + 4);
-    return unit;
-}
-
-Bytes join(std::initializer_list<Bytes> parts)
-{
-    Bytes all;
-    for (const Bytes &part : parts)
-        all.insert(all.end(), part.begin(), part.end());
-    return all;
-}
-
-/** A packer channel as the encoder uses it. */
-class Packer {
-public:
-    explicit Packer(u32 type, u32 insertsDelimiter = 0)
-    {
-        EXPECT_EQ(MuxControl(MUX_GetChan, &type, &prm_), 0);
-        prm_.bInsertAud = insertsDelimiter;
-        EXPECT_EQ(MuxControl(MUX_Create, &prm_, nullptr), 0);
-    }
-    ~Packer() { MuxControl(MUX_Destory, &prm_, nullptr); }
-
-    MUX_IN_DATA_BUFF frame(const Bytes &slice, u64 pts, u32 codec = VIDEO_ENC_TYPE_H264)
-    {
-        MUX_IN_DATA_BUFF in = {};
-        in.uiChan = prm_.chan;
-        in.pNaluAddr[0] = slice.data();
-        in.uiNaluLen[0] = static_cast<u32>(slice.size());
-        in.bVideo = 1;
-        in.uiWidth = 1280;
-        in.uiHeight = 720;
-        in.uiFps = 25;
-        in.uiVideoType = codec;
-        in.uiFrameType = MUX_FRAME_OTHER;
-        in.uiNaluNum = 1;
-        in.u64Pts = pts;
-        in.pOutBuf = out_.data();
-        in.uiOutBufSize = static_cast<u32>(out_.size());
-        return in;
-    }
-
-    MUX_IN_DATA_BUFF keyFrame(const Bytes &vps, const Bytes &sps, const Bytes &pps,
-                              const Bytes &slice, u64 pts)
-    {
-        bool isH265 = !vps.empty();
-        MUX_IN_DATA_BUFF in = frame(slice, pts, isH265 ? VIDEO_ENC_TYPE_H265 : VIDEO_ENC_TYPE_H264);
-        in.bKeyFrame = 1;
-        in.uiFrameType = MUX_FRAME_KEY;
-        in.uiNaluNum = isH265 ? 4 : 3;
-        in.pVpsAddr = isH265 ? vps.data() : nullptr;
-        in.uiVpsLen = static_cast<u32>(vps.size());
-        in.pSpsAddr = sps.data();
-        in.uiSpsLen = static_cast<u32>(sps.size());
-        in.pPpsAddr = pps.data();
-        in.uiPpsLen = static_cast<u32>(pps.size());
-        return in;
-    }
-
-    Bytes pack(MUX_IN_DATA_BUFF in)
-    {
-        EXPECT_EQ(MuxControl(MUX_Process, &in, nullptr), 0);
-        last = in;
-        return {out_.begin(), out_.begin() + in.uiOutLen};
-    }
-
-    MUX_IN_DATA_BUFF last = {};
-
-private:
-    MUX_PRM prm_ = {};
-    Bytes out_ = Bytes(0x180000);
-};
 
 const Bytes sps = makeUnit({0x67}, 40);
 const Bytes pps = makeUnit({0x68}, 12);
@@ -356,6 +271,7 @@ TEST(Packing, ClocksCountersAndRestarts)
     wider.uiWidth = 1920;
     rtp.pack(wider);
     EXPECT_EQ(rtp.last.uiVideoCnt, 1U);
+    EXPECT_EQ(rtp.last.uiTimeStamp - start, 4 * 3600U) << "its time goes on";
 
     MUX_IN_DATA_BUFF empty = rtp.frame(unit, 1200);
     empty.uiNaluLen[0] = 0;
@@ -365,7 +281,7 @@ TEST(Packing, ClocksCountersAndRestarts)
 TEST(Packing, ChannelsAreBoundedAndReused)
 {
     u32 type = MUX_PS;
-    std::vector<MUX_PRM> taken(12);
+    std::vector<MUX_PRM> taken(40);
     for (u32 i = 0; i < taken.size(); i++) {
         ASSERT_EQ(MuxControl(MUX_GetChan, &type, &taken[i]), 0);
         EXPECT_EQ(taken[i].chan, i);

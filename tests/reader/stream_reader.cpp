@@ -7,6 +7,7 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <memory>
 #include <string>
@@ -50,14 +51,32 @@ std::vector<test::StreamPacket> readPackets(AVFormatContext *format)
     AVPacket *packet = av_packet_alloc();
     while (av_read_frame(format, packet) == 0) {
         const AVStream *stream = format->streams[packet->stream_index];
+        const i64 pts = av_rescale_q(packet->pts, stream->time_base, {1, 90'000});
         packets.push_back({.isVideo = stream->codecpar->codec_type == AVMEDIA_TYPE_VIDEO,
                            .streamId = static_cast<u32>(stream->id),
-                           .pts = packet->pts == AV_NOPTS_VALUE ? -1 : packet->pts,
+                           .pts = packet->pts == AV_NOPTS_VALUE ? -1 : pts,
                            .data = {packet->data, packet->data + packet->size}});
         av_packet_unref(packet);
     }
     av_packet_free(&packet);
     return packets;
+}
+
+/** Gives NAL units their start codes back. Lengths that do not fit leave a packet as it is. */
+void replaceLengths(std::vector<u8> &sample)
+{
+    std::vector<u8> units = sample;
+    for (size_t at = 0; at < units.size();) {
+        if (at + 4 > units.size())
+            return;
+        const size_t length =
+            units[at] << 24 | units[at + 1] << 16 | units[at + 2] << 8 | units[at + 3];
+        if (length > units.size() - at - 4)
+            return;
+        std::copy_n(std::array<u8, 4>{0, 0, 0, 1}.begin(), 4, units.begin() + at);
+        at += 4 + length;
+    }
+    sample = std::move(units);
 }
 
 class AvStreamReader : public test::StreamReader {
@@ -132,6 +151,50 @@ public:
         freeInput(text);
         freeInput(input);
         return read;
+    }
+
+    test::Film readFilm(std::span<const u8> file) override
+    {
+        struct Next {
+            std::span<const u8> file;
+            size_t position = 0;
+
+            std::span<const u8> operator()(u32 size)
+            {
+                const size_t start = position;
+                position = std::min(file.size(), start + size);
+                return file.subspan(start, position - start);
+            }
+        } next = {file};
+        AVFormatContext *format = avformat_alloc_context();
+        AVIOContext *input = format->pb = makeInput(next);
+        input->seekable = AVIO_SEEKABLE_NORMAL;
+        input->seek = [](void *state, i64 offset, int whence) {
+            Next &next = *static_cast<Next *>(state);
+            if (whence == SEEK_SET)
+                next.position = static_cast<size_t>(offset);
+            return static_cast<i64>(whence == AVSEEK_SIZE ? next.file.size() : next.position);
+        };
+        format->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
+        test::Film film;
+        if (avformat_open_input(&format, "memory", av_find_input_format("mp4"), nullptr) == 0) {
+            for (const AVStream *stream : std::span(format->streams, format->nb_streams)) {
+                const AVCodecParameters &codec = *stream->codecpar;
+                const i64 start = stream->start_time == AV_NOPTS_VALUE ? 0 : stream->start_time;
+                const i64 end =
+                    av_rescale_q(start + stream->duration, stream->time_base, {1, 1000});
+                film.tracks.push_back({static_cast<u32>(end), static_cast<u32>(codec.width),
+                                       static_cast<u32>(codec.height),
+                                       static_cast<u32>(codec.sample_rate)});
+            }
+            film.packets = readPackets(format);
+            avformat_close_input(&format);
+        }
+        freeInput(input);
+        for (test::StreamPacket &packet : film.packets)
+            if (packet.isVideo)
+                replaceLengths(packet.data);
+        return film;
     }
 
     std::vector<test::DecodedPicture> decode(const std::vector<test::StreamPacket> &packets,

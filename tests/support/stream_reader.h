@@ -23,6 +23,18 @@ struct DecodedPicture {
     std::vector<u8> luma; // rows without padding
 };
 
+/** An MP4 film. */
+struct Film {
+    struct Track {
+        u32 length; // milliseconds from the film's start to the track's end
+        u32 width;
+        u32 height;
+        u32 sampleRate;
+    };
+    std::vector<Track> tracks;
+    std::vector<StreamPacket> packets; // streamId is the track's, NAL units have start codes
+};
+
 class StreamReader {
 public:
     virtual ~StreamReader() = default;
@@ -33,6 +45,8 @@ public:
     /** Video packets as the pools hold them, each behind its 4-byte prefix. */
     virtual std::vector<StreamPacket> readRtp(std::span<const u8> packets,
                                               VIDEO_ENC_TYPE codec) = 0;
+
+    virtual Film readFilm(std::span<const u8> file) = 0;
 
     virtual std::vector<DecodedPicture> decode(const std::vector<StreamPacket> &packets,
                                                VIDEO_ENC_TYPE codec) = 0;

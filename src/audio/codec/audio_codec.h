@@ -36,6 +36,7 @@ struct AUDIO_CODER {
     void *handle; // NULL: not made yet
     void *memory;
     u32 sampleRate;
+    u32 isNew; // 1 before its first call
 };
 
 struct AUDIO_CODEC_HNDL {
@@ -59,8 +60,8 @@ struct AUDIO_CODEC_HNDL {
     u32 mp3Channels;
 
     // Of the coders alone.
-    const AUDIO_CODEC_OPS *ops; // by AUDIO_ENC_TYPE
-    AUDIO_CODER coders[AUDIO_ENC_TYPE_CNT];
+    const AUDIO_CODEC_OPS *ops;
+    AUDIO_CODER coders[AUDIO_ENC_TYPE_CNT]; // by AUDIO_ENC_TYPE
     u32 curType;
     u32 workFill;
     u32 outTotal; // samples that outAddr holds, in bytes; the last pcmLeft of them were not played
@@ -70,19 +71,12 @@ extern "C" {
 void Audio_DrvEncReister(AUDIO_CODEC_HNDL *ctx);
 void Audio_DrvDecReister(AUDIO_CODEC_HNDL *ctx, u32 owner);
 
-/** 0 with output, 1 when the coder needs more input first, -1 on failure. */
+/**
+ * 0 with output, 1 when the coder needs more input first, -1 on failure. MP3 also answers -1 when
+ * its input, which is kept, completes no frame.
+ */
 i32 Audio_drvProcess(u32 chan, AUDIO_CODEC_HNDL *ctx);
 
 /** Ends the instance, with what it has collected; the next call makes a new one. */
 i32 Audio_HalMP3DecDeInit(AUDIO_CODEC_HNDL *ctx);
 }
-
-namespace dsp {
-
-/**
- * Hands out so many of the bytes that pcmLeft tells of, as if they were just decoded. False when
- * there are fewer.
- */
-bool takePcmLeft(AUDIO_CODEC_HNDL &decoder, u32 length);
-
-} // namespace dsp
