@@ -16,7 +16,6 @@ LOG_SOURCE("DSP_VDEC", "osd_drv");
 namespace {
 
 constexpr u32 refreshMs = 300;
-constexpr u32 streamCount = 3;
 constexpr u32 firstSnapshotChan = 3;
 
 // --- Regions -----------------------------------------------------------------------------------
@@ -122,14 +121,19 @@ void refreshChannel(u32 osdChan, const SAL_FRAME_BUF *frame)
     }
 }
 
+/** Whether a stream of the visible camera runs and has text. */
+bool isShown(u32 chan)
+{
+    const VENC_CHN *stream = isStarted(chan) ? dsp::findVencChannel(0, chan) : nullptr;
+    return stream && stream->isReceiving();
+}
+
 void refreshStreams(const SAL_FRAME_BUF &frame)
 {
     ReferencePicture picture(frame);
-    for (u32 chan = 0; chan < streamCount; chan++) {
-        const VENC_CHN *stream = isStarted(chan) ? dsp::findVencChannel(0, chan) : nullptr;
-        if (stream && stream->isReceiving())
+    for (u32 chan = 0; chan < firstSnapshotChan; chan++)
+        if (isShown(chan))
             refreshChannel(chan, picture.get());
-    }
 }
 
 /** From the camera's newest picture, which can be had at once. */
@@ -201,6 +205,8 @@ void *TskVideoOsdRefresh(void *)
 {
     ENTER_THREAD("TskVideoOsdRefresh");
     while (osdCtrl.thread.turn(osdCtrl.startedMask ? refreshMs : SAL_WAIT_FOREVER)) {
+        if (!isShown(0) && !isShown(1) && !isShown(2))
+            continue;
         if (BoardTypeParse_useFrameOut() == 0)
             refreshFromLatest();
         else
