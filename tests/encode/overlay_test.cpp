@@ -197,7 +197,8 @@ TEST_P(TextOnBoard, StandsInStreamsAndSnapshots)
     EXPECT_EQ(readText(nextSnapshot(), wordPlace, 2, wordLength).find(word), std::string::npos);
 }
 
-INSTANTIATE_TEST_SUITE_P(Boards, TextOnBoard, testing::Values(108, 100, 131));
+// Of the last one the encoder takes the pictures by itself.
+INSTANTIATE_TEST_SUITE_P(Boards, TextOnBoard, testing::Values(108, 100, 131, 103));
 
 TEST(TextColour, FollowsThePartThatTheStreamShows)
 {
@@ -464,6 +465,9 @@ TEST(TextCommands, FailOnBoardsWithoutText)
     ASSERT_EQ(host.start(), 0);
     EXPECT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, oneLine({'a'})), -1);
     EXPECT_EQ(host.send(HOST_CMD_START_JPEG_OSD, 0), -1);
+    const u8 glyph[32] = {};
+    EXPECT_EQ(host.send(HOST_CMD_UPDATE_FONT_LIB, 0, FONT_LIB_INFO_ST_V2{glyph, glyph, 16, 32}),
+              -1);
 }
 
 TEST(TextRegions, GiveBackTheirOwnStamp)
@@ -472,9 +476,11 @@ TEST(TextRegions, GiveBackTheirOwnStamp)
     ASSERT_EQ(host.start(), 0);
     ASSERT_EQ(OSD_halCreat(OSD_CHN_MAX), 0);
     constexpr u32 port = 0x22000100, chan = 1;
-    board::failNext("hd_common_mem_alloc", 100);
-    EXPECT_EQ(OSD_halRgnCreate(chan, port, 0, OSD_RGN_TEXT), -1);
-    board::failNext("hd_common_mem_alloc", 0);
+    for (const char *call : {"hd_common_mem_alloc", "hd_videoenc_open"}) {
+        board::failNext(call, 100); // more often than it is tried
+        EXPECT_EQ(OSD_halRgnCreate(chan, port, 0, OSD_RGN_TEXT), -1);
+        board::failNext(call, 0);
+    }
     for (u32 line = 0; line < OSD_LINE_MAX; line++)
         ASSERT_EQ(OSD_halRgnCreate(chan, port, line, OSD_RGN_TEXT), 0);
     u32 id = 0;

@@ -15,7 +15,6 @@
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP_VDEC", "osd_drv");
 
@@ -28,17 +27,11 @@ constexpr u32 defaultColour = 0xF000; // black
 
 // --- Creation ----------------------------------------------------------------------------------
 
-void useFonts()
+bool isAvailable()
 {
-    OSD_FONTS &fonts = osdCtrl.fonts;
-    if (fonts.ascii || fonts.gbk) {
-        LOG_INFO("Upadte using FONT_LIB_INFO_ST_V2 ASC and GBK fontlib!!! ");
-        return;
-    }
-    const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
-    fonts = {para.fontAscLib, sizeof(para.fontAscLib),
-             para.fontGbkLib, sizeof(para.fontGbkLib),
-             nullptr,         0};
+    if (!osdCtrl.isInited)
+        LOG_ERROR("not available");
+    return osdCtrl.isInited;
 }
 
 /** The caller holds the lock. */
@@ -66,7 +59,10 @@ i32 OSD_drvCreat()
             line.bitmap = reinterpret_cast<u16 *>(bitmaps);
             bitmaps += OSD_BITMAP_SIZE;
         }
-    useFonts();
+    if (osdCtrl.fonts.gbk)
+        LOG_INFO("Upadte using FONT_LIB_INFO_ST_V2 ASC and GBK fontlib!!! ");
+    else
+        osdCtrl.fonts = dsp::hostFonts();
     osdCtrl.channels = channels;
     LOG_WARN("OSD mem create!!");
     return 0;
@@ -219,10 +215,8 @@ i32 Osd_drvCheckChan(u32 chan, u32 mode, u32 *osdChan)
         {3, 2, "chan %d err,jpeg max cnt %d."},
         {5, 1, "chan %d err,fr_jpeg max cnt %d."},
     };
-    if (!osdCtrl.isInited) {
-        LOG_ERROR("not available");
+    if (!isAvailable())
         return -1;
-    }
     {
         std::lock_guard guard(osdCtrl.lock);
         if (!osdCtrl.channels && OSD_drvCreat() != 0) {
@@ -308,6 +302,8 @@ i32 Osd_drvStop(u32 osdChan)
 
 i32 Osd_drvUpdateFontLib(const FONT_LIB_INFO_ST_V2 *info)
 {
+    if (!isAvailable())
+        return -1;
     if (!info->pfontAscLib || !info->pfontGbkLib) {
         LOG_ERROR("FONT_LIB_INFO_ST_V2 input err! pfontAscLib = 0x%p, pfontGbkLib = 0x%p !!!",
                   info->pfontAscLib, info->pfontGbkLib);

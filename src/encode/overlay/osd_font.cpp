@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "system/init_para.h"
+
 namespace {
 
 constexpr u32 asciiEnd = 255;
@@ -49,6 +51,14 @@ u32 GET_CHAR_TYPE(u32 code)
     if (code >= OSD_TAG_YEAR && code <= OSD_TAG_AM_PM)
         return OSD_CHAR_TAG;
     return code < asciiEnd ? OSD_CHAR_ASCII : OSD_CHAR_CHINESE;
+}
+
+OSD_FONTS dsp::hostFonts()
+{
+    const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
+    return {para.fontAscLib, sizeof(para.fontAscLib),
+            para.fontGbkLib, sizeof(para.fontGbkLib),
+            nullptr,         0};
 }
 
 const u8 *dsp::findGlyph(const OSD_FONTS &fonts, u32 code)

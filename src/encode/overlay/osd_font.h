@@ -54,6 +54,9 @@ void DrawCharH1V2(const u8 *glyph, u8 *dst, u32 width, u32 height, u32 pitch);
 
 namespace dsp {
 
+/** Those that the host has put into the parameter block. */
+OSD_FONTS hostFonts();
+
 /** The glyph of an ASCII or Chinese code; nullptr when the fonts have none. */
 const u8 *findGlyph(const OSD_FONTS &fonts, u32 code);
 

@@ -127,6 +127,11 @@ i32 OSD_halRgnCreate(u32 chan, u32 port, u32 line, u32 type)
     }
     if (i32 result = hd_videoenc_open(port, region->stampId, &region->path))
         LOG_ERROR("hd_videoenc_open %x - %x err :%d !!!", port, region->stampId, result);
+    if (!region->path) { // the next refresh tries again
+        HAL_memFree(region->phyAddr, region->virAddr);
+        putRgnHandle(chan, region->stampId);
+        return -1;
+    }
     SOC_STAMP_BUFFER buffer = {bufferType, bufferSize, region->phyAddr};
     if (i32 result = hd_videoenc_set(region->path, SOC_STAMP_BUFFER_PARAM, &buffer))
         LOG_ERROR("hd_videoenc_set %x err :%d !!!", region->path, result);
@@ -236,7 +241,7 @@ i32 OSD_halReleaseRefImg(SAL_FRAME_BUF *frame)
 {
     if (HAL_memUmap(frame->virAddr[0], frame->height * frame->stride[0]) != 0) {
         LOG_ERROR("memory map error !!");
-        return 0;
+        return -1;
     }
     frame->virAddr[0] = nullptr;
     return 0;

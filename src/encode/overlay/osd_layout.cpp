@@ -91,3 +91,10 @@ i32 DrawCharToBmp(u32 count, const OSD_CHAR_INFO *chars, u32 pitch, OSD_SCALER<u
                      character.height, pitch, character.colour);
     return 0;
 }
+
+u32 GetCharFontCode(const u8 *glyph)
+{
+    const OSD_FONTS &fonts = osdCtrl.fonts;
+    bool isAscii = glyph >= fonts.ascii && glyph < fonts.ascii + fonts.asciiLength;
+    return isAscii ? (glyph - fonts.ascii) / OSD_GLYPH_HEIGHT : 0;
+}

@@ -6,7 +6,6 @@
 #include "encode/overlay/osd_layout.h"
 #include "encode/overlay/osd_time.h"
 #include "encode/venc_drv.h"
-#include "platform/cleanup.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "vproc/frameout_drv.h"
@@ -76,8 +75,8 @@ public:
     }
     ~ReferencePicture()
     {
-        if (isOwnMapping_ && frame_.virAddr[0])
-            OSD_halReleaseRefImg(&frame_);
+        if (isOwnMapping_ && frame_.virAddr[0] && OSD_halReleaseRefImg(&frame_) != 0)
+            LOG_ERROR("release osd ref image failed !!!");
     }
     ReferencePicture(const ReferencePicture &) = delete;
     ReferencePicture &operator=(const ReferencePicture &) = delete;
