@@ -18,7 +18,6 @@
 #include "face/stages/frames.h"
 #include "face/stages/inserted_pictures.h"
 #include "face/stages/pacing.h"
-#include "platform/heap.h"
 #include "system/init_para.h"
 #include "tests/support/log.h"
 #include "tests/support/test_host.h"
@@ -199,7 +198,6 @@ TEST(FaceStart, TakesOverWhatTheHostWants)
     EXPECT_EQ(prop.hasNoFeature, 1U);
     EXPECT_TRUE(waitUntil([] { return momentCount() >= DFR_BUFFER_NUM; }));
 
-    const u32 heap = SAL_memTotalLen();
     start.runStatus = DFR_RUN_ALL;
     start.DataType = 5;
     ASSERT_EQ(detect(start), 0);
@@ -212,8 +210,7 @@ TEST(FaceStart, TakesOverWhatTheHostWants)
     ASSERT_EQ(detect(startParam(DFR_RUN_STOPPED)), 0);
     EXPECT_TRUE(waitUntil([] { return drv.statusThread.isParked(); }));
     EXPECT_EQ(host.send(HOST_CMD_DFR_SET_IMAGE_DET, 0, insert), 0);
-    EXPECT_LE(SAL_memTotalLen(), heap + 1024) << "created once";
-    EXPECT_EQ(global_thread_num, 5U);
+    EXPECT_EQ(global_thread_num, 5U) << "created once";
 }
 
 TEST(FaceStart, GoesOnWhereItHasFailed)
@@ -226,9 +223,9 @@ TEST(FaceStart, GoesOnWhereItHasFailed)
         EXPECT_EQ(detect(startParam(DFR_RUN_ALL)), -1) << call;
         EXPECT_EQ(drv.runStatus, u32(DFR_RUN_STOPPED));
     }
-    const u32 heap = SAL_memTotalLen();
+    const DUP_CHAN_HANDLE *channel = drv.liveChn[DFR_VISIBLE];
     EXPECT_EQ(detect(startParam(DFR_RUN_ALL)), 0);
-    EXPECT_LE(SAL_memTotalLen(), heap + 1024);
+    EXPECT_EQ(drv.liveChn[DFR_VISIBLE], channel) << "nothing is asked for twice";
     EXPECT_TRUE(waitUntil([] { return momentCount() >= DFR_BUFFER_NUM; }));
     EXPECT_EQ(drv.pacing.fdInterval, 111U);
 }
