@@ -294,6 +294,66 @@ TEST(FaceMoments, PicturesOfTheHostTakeTheCamerasPlace)
     }
 }
 
+struct BoardCase {
+    u32 boardType;
+    u32 sensors;
+    DFR_SIZE base;
+    DFR_SIZE mid; // 0: only detects faces
+};
+
+void PrintTo(const BoardCase &board, std::ostream *out)
+{
+    *out << "board " << board.boardType << " with " << board.sensors;
+}
+
+class FaceBoards : public testing::TestWithParam<BoardCase> {};
+
+TEST_P(FaceBoards, HavePicturesOfTheirSize)
+{
+    const auto &[boardType, sensors, base, mid] = GetParam();
+    board::chooseBoard(boardType);
+    board::hardware().sensorCount = sensors;
+    TestHost host;
+    ASSERT_EQ(host.start(), 0);
+    DfrBuffer &buf = createStopped(host);
+    ASSERT_TRUE(waitUntil([&] { return Dfr_drvFrameCopy(buf) == 0; }));
+    EXPECT_EQ(buf.moment.needBm, u32(mid.width > 0));
+    EXPECT_EQ(buf.hasBase[DFR_INFRARED], sensors == 2);
+    for (u32 camera = 0; camera < sensors; camera++) {
+        const SAL_FRAME_BUF &frame = buf.stBufPrms[camera ? NIR_BASE : VIS_BASE];
+        EXPECT_EQ(frame.width, base.width);
+        EXPECT_EQ(frame.height, base.height);
+        EXPECT_EQ(buf.lentBase[camera].width, base.width);
+        if (mid.width) {
+            const SAL_FRAME_BUF &large = buf.stBufPrms[camera ? NIR_MID : VIS_MID];
+            EXPECT_EQ(large.width, mid.width);
+            EXPECT_EQ(timeIn(large), timeIn(frame));
+        }
+    }
+    Dfr_drvFramePut(buf);
+
+    DfrFdStartParam night = startParam(DFR_RUN_ALL);
+    night.DataType = 1;
+    ASSERT_EQ(detect(night), 0);
+    EXPECT_EQ(settings().isNight, u32(sensors == 2)) << "one camera is the visible one";
+    EXPECT_EQ(board::callCount("hd_videoenc_open") > 0, mid.width > 0) << "for snapshots";
+}
+
+INSTANTIATE_TEST_SUITE_P(Face, FaceBoards,
+                         testing::Values(BoardCase{40, 2, {768, 432}, {1920, 1080}},
+                                         BoardCase{108, 1, {432, 768}, {1080, 1920}},
+                                         BoardCase{103, 2, {480, 272}, {768, 432}},
+                                         BoardCase{124, 1, {480, 272}, {}}));
+
+TEST(FaceStart, SucceedsOnABoardThatHasNothingForIt)
+{
+    TestHost host(107);
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(detect(startParam(DFR_RUN_ALL)), 0);
+    EXPECT_EQ(global_thread_num, 0U);
+    EXPECT_EQ(board::callCount("QRN_Init_V2"), 0U);
+}
+
 // --- End -----------------------------------------------------------------------------------------
 
 TEST(FaceShutDown, EndsTheProcessInTheMiddleOfDetection)
