@@ -354,6 +354,31 @@ TEST(FaceStart, SucceedsOnABoardThatHasNothingForIt)
     EXPECT_EQ(board::callCount("QRN_Init_V2"), 0U);
 }
 
+TEST(FaceMoments, LeavePicturesToModellingWhenTheyAreLate)
+{
+    drv.pacing.bmInterval = 60'000;
+    struct {
+        u32 runStatus, bmCount, lateness;
+        u64 interval;
+    } cases[] = {
+        {DFR_RUN_ALL, 0, 0, 7},
+        {DFR_RUN_STOPPED, 0, 0, 60'000},
+        {DFR_RUN_ALL, 0, 240'000, 60'000},
+        {DFR_RUN_ALL, 1, 240'000, 7},
+    };
+    for (const auto &[runStatus, bmCount, lateness, expected] : cases) {
+        drv.runStatus = runStatus;
+        drv.pacing.base = SAL_getTimeOfJiffies() - lateness;
+        drv.pacing.bmCount = 0;
+        for (u32 i = 0; i < bmCount; i++)
+            Dfr_drvBmCntIncrease();
+        u64 interval = 7;
+        EXPECT_EQ(Dfr_drvBmIntervalCalc(&interval), 0);
+        EXPECT_EQ(interval, expected);
+    }
+    EXPECT_EQ(Dfr_drvBmIntervalCalc(nullptr), -1);
+}
+
 // --- End -----------------------------------------------------------------------------------------
 
 TEST(FaceShutDown, EndsTheProcessInTheMiddleOfDetection)
@@ -376,4 +401,19 @@ TEST(FaceShutDown, EndsTheProcessInTheMiddleOfDetection)
             },
             testing::ExitedWithCode(0), "");
     }
+}
+
+TEST(FaceShutDown, FollowsAStartWithoutMemory)
+{
+    board::machinePath("/var");
+    EXPECT_EXIT(
+        {
+            TestHost host(108);
+            if (host.start() != 0)
+                _exit(1);
+            board::failNext("hd_common_mem_alloc", 1000);
+            detect(startParam(DFR_RUN_ALL));
+            _exit(2);
+        },
+        testing::ExitedWithCode(0), "");
 }
