@@ -4,18 +4,10 @@
 #include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
 #include "encode/overlay/osd_hal.h"
-#include "encode/venc_pic.h"
 #include "encode/venc_shell.h"
 #include "encode/venc_usb.h"
 
 LOG_SOURCE("DSP", "pending");
-
-// --- Pictures of the host ----------------------------------------------------------------------
-
-REFUSES(Venc_drvSetInsertPic, VENC_CHN *, const VENC_USER_PIC *)
-REFUSES(Venc_drvInsertUserPic, u32, u32, VENC_CHN *, u32)
-REFUSES(Venc_drvFusionCreate, VENC_CHN *, const VENC_CHN_PRM *)
-REFUSES(Venc_drvDecPicAndFusion, VENC_CHN *, const VENC_FUSION_PIC *, u32, u32, u32)
 
 // --- The USB camera's stream -------------------------------------------------------------------
 

@@ -1,0 +1,170 @@
+// Pictures of the host in place of a camera's, or merged with it, as viewers of the stream see them.
+#include <algorithm>
+#include <filesystem>
+
+#include "board/device/control.h"
+#include "encode/venc_pic.h"
+#include "encode/venc_tsk.h"
+#include "tests/encode/encoder_host.h"
+#include "tests/support/picture_files.h"
+#include "tests/support/wait.h"
+
+namespace {
+
+ENCODER_PARAM parameters(u32 fps = 25)
+{
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_640X480;
+    param.fps = fps;
+    return param;
+}
+
+/** A flat picture. */
+VENC_USER_PIC nv12(std::vector<u8> &memory, u32 width, u32 height, u8 luma)
+{
+    memory.assign(width * height * 3 / 2, 128);
+    std::fill_n(memory.begin(), width * height, luma);
+    return {1, 0, width, height, memory.data(), u32(memory.size())};
+}
+
+VENC_USER_PIC bmp(std::vector<u8> &memory, u32 width, u32 height, u8 grey)
+{
+    memory = test::makeBmp(width, height, 24, [&](u32, u32) {
+        return test::Colour{grey, grey, grey};
+    });
+    return {1, 2, 0, 0, memory.data(), u32(memory.size())};
+}
+
+constexpr VENC_USER_PIC live = {};
+
+bool isFlat(const test::DecodedPicture &picture, u32 width, u32 height, u8 luma)
+{
+    return picture.width == width && picture.height == height &&
+           std::ranges::all_of(picture.luma, [&](u8 y) { return std::abs(y - luma) <= 2; });
+}
+
+} // namespace
+
+// The first camera's streams share a route, the second one's are bound.
+class HostPicture : public testing::TestWithParam<u32> {
+protected:
+    HostPicture()
+    {
+        for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN}) {
+            EXPECT_EQ(host.configure(chan, stream, parameters()), 0);
+            EXPECT_EQ(host.send(HOST_CMD_START_ENCODE + stream * streamStep, chan), 0);
+            EXPECT_TRUE(host.waitForFrames(chan, stream, 1));
+        }
+    }
+
+    i32 show(const VENC_USER_PIC &pic) { return host.send(HOST_CMD_INSERT_USER_PIC, chan, pic); }
+
+    /** The newest picture of the main stream, after a few more. */
+    test::DecodedPicture newest()
+    {
+        EXPECT_TRUE(host.waitForMoreFrames(chan, MAIN_STREAM_CHN, 3));
+        return host.pictures(chan, MAIN_STREAM_CHN).back();
+    }
+
+    bool showsCamera()
+    {
+        test::DecodedPicture picture = newest();
+        return picture.width == 640 && !isFlat(picture, 640, 480, picture.luma[0]);
+    }
+
+    EncoderHost host{131, 25};
+    u32 chan = GetParam();
+    std::vector<u8> memory;
+};
+INSTANTIATE_TEST_SUITE_P(Cameras, HostPicture, testing::Values(0, 1));
+
+TEST_P(HostPicture, ReplacesLiveVideoWhileOtherStreamsGoOn)
+{
+    EXPECT_EQ(show(live), -1) << "it is live";
+    ASSERT_EQ(show(nv12(memory, 800, 600, 90)), 0);
+    std::ranges::fill(memory, 0); // the library has its own copy
+    EXPECT_TRUE(isFlat(newest(), 800, 600, 90));
+    EXPECT_TRUE(host.waitForMoreFrames(chan, SUB_STREAM_CHN, 3));
+
+    EXPECT_EQ(show(nv12(memory, 800, 600, 140)), -1) << "the switch, not the new picture";
+    EXPECT_TRUE(waitUntil([&] { return isFlat(newest(), 800, 600, 140); }));
+    EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, parameters(20)), 0);
+    EXPECT_TRUE(isFlat(newest(), 800, 600, 140));
+
+    ASSERT_EQ(show(live), 0);
+    EXPECT_TRUE(showsCamera());
+    ASSERT_EQ(show(bmp(memory, 320, 240, 255)), 0);
+    EXPECT_TRUE(isFlat(newest(), 320, 240, 235));
+    ASSERT_EQ(show(live), 0);
+    EXPECT_TRUE(showsCamera());
+
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, chan), 0);
+    EXPECT_TRUE(host.waitForMoreFrames(chan, SUB_STREAM_CHN, 3));
+    std::vector<u32> times = timesIn(host.pictures(chan, SUB_STREAM_CHN));
+    EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal()));
+}
+
+TEST_P(HostPicture, IsRefusedWhenItIsNone)
+{
+    VENC_USER_PIC cut = nv12(memory, 640, 480, 90);
+    cut.size--;
+    EXPECT_EQ(show(cut), -1);
+    cut.width = cut.height = 0x10000; // a size of 0 in 32 bits
+    EXPECT_EQ(show(cut), -1);
+    VENC_USER_PIC large = nv12(memory, 1920, 1088, 90);
+    EXPECT_EQ(show(large), -1);
+    EXPECT_EQ(show({1, 0, 640, 480, nullptr, 640 * 480 * 3 / 2}), -1);
+    EXPECT_EQ(show({1, 2, 0, 0, memory.data(), 0}), -1);
+    EXPECT_EQ(show(bmp(memory, 2000, 1100, 90)), -1);
+    EXPECT_EQ(show({1, 1, 640, 480, memory.data(), u32(memory.size())}), -1);
+    EXPECT_TRUE(showsCamera());
+    board::failNext("hd_videoenc_set 4");
+    EXPECT_EQ(show(nv12(memory, 640, 480, 90)), -1);
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);
+    EXPECT_TRUE(showsCamera());
+}
+
+class MergedPicture : public testing::Test {
+protected:
+    MergedPicture()
+    {
+        jpeg = test::makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32, u32) {
+            return std::vector<u8>{80, 90, 160};
+        });
+        pic.data = jpeg.data();
+        pic.size = jpeg.size();
+        EXPECT_EQ(host.configure(1, MAIN_STREAM_CHN, parameters()), 0);
+        EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+    }
+
+    i32 show() { return host.send(HOST_CMD_START_FUSION_PIC, 0, pic); }
+
+    test::DecodedPicture newest()
+    {
+        EXPECT_TRUE(host.waitForMoreFrames(1, MAIN_STREAM_CHN, 3));
+        return host.pictures(1, MAIN_STREAM_CHN).back();
+    }
+
+    EncoderHost host{108, 25};
+    std::vector<u8> jpeg;
+    VENC_FUSION_PIC pic = {};
+};
+
+TEST_F(MergedPicture, ShowsBothCamerasOrTheJpegAlone)
+{
+    ASSERT_EQ(show(), 0);
+    test::DecodedPicture merged = newest();
+    EXPECT_EQ(merged.width, 640U);
+    for (u32 x : {60, 500, 940})
+        EXPECT_GT(lumaAt(merged, x), 0U);
+
+    pic.mode = 1;
+    ASSERT_EQ(show(), 0);
+    EXPECT_TRUE(isFlat(newest(), 640, 480, 80));
+    pic.mode = 0;
+    board::failNext("image_fusion");
+    ASSERT_EQ(show(), 0);
+    EXPECT_TRUE(isFlat(newest(), 640, 480, 80));
+    EXPECT_EQ(host.send(HOST_CMD_STOP_FUSION_PIC, 1), 0) << "goes on";
+    EXPECT_TRUE(isFlat(newest(), 640, 480, 80));
+}
