@@ -1,4 +1,5 @@
-// Pictures of the host in place of a camera's, or merged with it, as viewers of the stream see them.
+// Pictures of the host in place of a camera's, or merged with it, as viewers of the stream see
+// them.
 #include <algorithm>
 #include <filesystem>
 
@@ -57,13 +58,20 @@ protected:
         }
     }
 
-    i32 show(const VENC_USER_PIC &pic) { return host.send(HOST_CMD_INSERT_USER_PIC, chan, pic); }
+    i32 show(const VENC_USER_PIC &pic)
+    {
+        u32 end = host.live(chan, MAIN_STREAM_CHN).size();
+        i32 result = host.send(HOST_CMD_INSERT_USER_PIC, chan, pic);
+        if (result == 0)
+            start = end; // soon a key frame comes
+        return result;
+    }
 
     /** The newest picture of the main stream, after a few more. */
     test::DecodedPicture newest()
     {
         EXPECT_TRUE(host.waitForMoreFrames(chan, MAIN_STREAM_CHN, 3));
-        return host.pictures(chan, MAIN_STREAM_CHN).back();
+        return host.pictures(chan, MAIN_STREAM_CHN, start).back();
     }
 
     bool showsCamera()
@@ -74,6 +82,7 @@ protected:
 
     EncoderHost host{131, 25};
     u32 chan = GetParam();
+    u32 start = 0;
     std::vector<u8> memory;
 };
 INSTANTIATE_TEST_SUITE_P(Cameras, HostPicture, testing::Values(0, 1));
@@ -124,47 +133,88 @@ TEST_P(HostPicture, IsRefusedWhenItIsNone)
     EXPECT_TRUE(showsCamera());
 }
 
-class MergedPicture : public testing::Test {
+/** Merges a flat JPEG with the visible camera's picture; the infrared one's stream shows it. */
+class MergedPicture : public testing::TestWithParam<u32> {
 protected:
-    MergedPicture()
+    explicit MergedPicture(u32 board = GetParam()) : host(board, 25)
     {
-        jpeg = test::makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32, u32) {
-            return std::vector<u8>{80, 90, 160};
-        });
-        pic.data = jpeg.data();
-        pic.size = jpeg.size();
         EXPECT_EQ(host.configure(1, MAIN_STREAM_CHN, parameters()), 0);
-        EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
     }
 
-    i32 show() { return host.send(HOST_CMD_START_FUSION_PIC, 0, pic); }
-
-    test::DecodedPicture newest()
+    i32 show(const std::vector<u8> &file, u32 mode = 0)
     {
-        EXPECT_TRUE(host.waitForMoreFrames(1, MAIN_STREAM_CHN, 3));
-        return host.pictures(1, MAIN_STREAM_CHN).back();
+        VENC_FUSION_PIC pic = {};
+        pic.data = file.data();
+        pic.size = file.size();
+        pic.mode = mode;
+        return host.send(HOST_CMD_START_FUSION_PIC, 0, pic);
     }
 
-    EncoderHost host{108, 25};
-    std::vector<u8> jpeg;
-    VENC_FUSION_PIC pic = {};
+    /** Whether the luma of the stream's bars becomes this, from the first one to the last. */
+    bool becomes(u32 first, u32 last)
+    {
+        return waitUntil([&] {
+            if (!host.waitForMoreFrames(1, MAIN_STREAM_CHN, 2))
+                return false;
+            test::DecodedPicture picture = host.pictures(1, MAIN_STREAM_CHN).back();
+            return picture.width == 640 && std::abs(int(lumaAt(picture, 60) - first)) <= 4 &&
+                   std::abs(int(lumaAt(picture, 940) - last)) <= 4;
+        });
+    }
+
+    EncoderHost host;
+    std::vector<u8> jpeg = test::makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32, u32) {
+        return std::vector<u8>{80, 90, 160};
+    });
 };
+INSTANTIATE_TEST_SUITE_P(Boards, MergedPicture, testing::Values(100, 108, 131));
 
-TEST_F(MergedPicture, ShowsBothCamerasOrTheJpegAlone)
+// Of the cameras, some lie on their side.
+TEST_P(MergedPicture, ShowsBothCamerasUprightOrTheJpegAlone)
 {
-    ASSERT_EQ(show(), 0);
-    test::DecodedPicture merged = newest();
-    EXPECT_EQ(merged.width, 640U);
-    for (u32 x : {60, 500, 940})
-        EXPECT_GT(lumaAt(merged, x), 0U);
-
-    pic.mode = 1;
-    ASSERT_EQ(show(), 0);
-    EXPECT_TRUE(isFlat(newest(), 640, 480, 80));
-    pic.mode = 0;
+    ASSERT_EQ(show(jpeg), 0);
+    EXPECT_TRUE(becomes(130, 48));
+    ASSERT_EQ(show(jpeg, 1), 0);
+    EXPECT_TRUE(becomes(80, 80));
+    EXPECT_EQ(host.send(HOST_CMD_STOP_FUSION_PIC, 1), 0) << "without effect";
+    ASSERT_EQ(show(jpeg), 0);
+    EXPECT_TRUE(becomes(130, 48));
     board::failNext("image_fusion");
-    ASSERT_EQ(show(), 0);
-    EXPECT_TRUE(isFlat(newest(), 640, 480, 80));
-    EXPECT_EQ(host.send(HOST_CMD_STOP_FUSION_PIC, 1), 0) << "goes on";
-    EXPECT_TRUE(isFlat(newest(), 640, 480, 80));
+    ASSERT_EQ(show(jpeg), 0);
+    EXPECT_TRUE(becomes(80, 80));
+}
+
+class MergedStream : public MergedPicture {
+protected:
+    MergedStream() : MergedPicture(131) {}
+};
+INSTANTIATE_TEST_SUITE_P(Board, MergedStream, testing::Values(131));
+
+TEST_P(MergedStream, ComesAndGoesBesideLiveVideo)
+{
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+    ASSERT_TRUE(becomes(180, 16));
+    board::clearCalls();
+    EXPECT_EQ(show(std::vector<u8>(100, 7)), -1) << "no picture";
+    std::vector<u8> large = jpeg;
+    large.resize(640 * 480 * 3 / 2 + 1);
+    EXPECT_EQ(show(large), -1);
+    EXPECT_EQ(board::callCount("hd_videoenc_stop"), 0U) << "live video is not disturbed";
+    EXPECT_EQ(show({jpeg.begin(), jpeg.end() - 300}), -1) << "too little of a picture";
+    EXPECT_TRUE(becomes(180, 16));
+
+    ASSERT_EQ(show(jpeg), 0);
+    EXPECT_TRUE(becomes(130, 48));
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 1), 0);
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+    EXPECT_TRUE(becomes(180, 16));
+
+    VENC_CHN *chn = dsp::findVencChannel(1, MAIN_STREAM_CHN);
+    chn->saveFusion = 1;
+    ASSERT_EQ(show(jpeg), 0);
+    EXPECT_TRUE(becomes(130, 48));
+    std::string folder = board::machinePath("/home/config/dspdata/");
+    EXPECT_EQ(std::filesystem::file_size(folder + "vis_1920x1080_0.yuv"), 1920 * 1080 * 3 / 2);
+    EXPECT_EQ(std::filesystem::file_size(folder + "image_fusion_320x240_0.yuv"), 320 * 240 * 3 / 2);
 }
