@@ -142,7 +142,11 @@ struct VENC_FUSION_PIC {
 };
 static_assert(sizeof(VENC_FUSION_PIC) == 52);
 
-/** The rings of the USB camera's stream. The host clears both flags before it stops the stream. */
+/**
+ * The rings of the USB camera's stream, which stay in use. The host clears both flags before it
+ * stops the stream. A ring of its own may have up to 4 MiB, which is also what TotalLen 0 stands
+ * for. Without an address the first start allocates one; later starts take the same record.
+ */
 struct USB_ENC_POOL_PARA {
     u32 netEnable; // the host reads the network ring
     u32 recEnable;

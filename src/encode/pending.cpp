@@ -4,29 +4,8 @@
 #include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
 #include "encode/overlay/osd_hal.h"
-#include "encode/venc_shell.h"
-#include "encode/venc_usb.h"
 
 LOG_SOURCE("DSP", "pending");
-
-// --- The USB camera's stream -------------------------------------------------------------------
-
-REFUSES(Venc_CmdStartUsb, u32, u32, USB_ENC_POOL_PARA *)
-REFUSES(Venc_CmdStopUsb, u32, u32, USB_ENC_POOL_PARA *)
-USB_ENC_POOL_PARA *Venc_GetUsbInitPara()
-{
-    return nullptr;
-}
-
-// --- Debug commands ----------------------------------------------------------------------------
-
-REFUSES(Venc_drvProcProcess, char *)
-void Venc_drvHelpInfo()
-{
-}
-void Venc_drvStatusInfoToFile(FILE *)
-{
-}
 
 // --- Text in the picture -----------------------------------------------------------------------
 
