@@ -112,7 +112,7 @@ struct VENC_ROI_RECT {
 };
 static_assert(sizeof(VENC_ROI_RECT) == 20);
 
-/** A picture in place of the camera's. */
+/** A picture in place of the camera's: even sides, at most as many pixels as 1920 x 1080. */
 struct VENC_USER_PIC {
     u32 type;   // 1 shows the picture, any other value the camera again
     u32 format; // 0 NV12, 2 BMP
@@ -123,7 +123,11 @@ struct VENC_USER_PIC {
 };
 static_assert(sizeof(VENC_USER_PIC) == 24);
 
-/** A JPEG that is merged with the live picture, as the infrared camera's main stream. */
+/**
+ * A JPEG that is merged with the live picture, as the infrared camera's main stream. It has at most
+ * as many pixels as 640 x 480, and 460,800 bytes. It is shown until that stream is started and
+ * stopped again.
+ */
 struct VENC_FUSION_PIC {
     // How the two cameras see the scene.
     float kx;

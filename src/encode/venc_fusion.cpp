@@ -27,7 +27,7 @@ constexpr VENC_CHN_PRM fusionPrm = {
     .videoType = VIDEO_ENC_TYPE_H264,
 };
 
-/** Puts the stream of merged pictures in place of the live one. */
+/** Puts merged pictures in place of the live ones, whose parameters stay as the host set them. */
 i32 replaceLiveStream(VENC_TSK_STREAM &stream)
 {
     if (stream.isStarted) {
@@ -37,8 +37,7 @@ i32 replaceLiveStream(VENC_TSK_STREAM &stream)
         }
         LOG_INFO("Venc Dev %d Chn %d Stop Success!", fusionDev, fusionSub);
     }
-    Venc_drvSavePrm(&stream.prm, &fusionPrm);
-    if (Venc_drvFusionCreate(stream.chn, &stream.prm) != 0) {
+    if (Venc_drvFusionCreate(stream.chn, &fusionPrm) != 0) {
         LOG_ERROR("Venc startVenc fail!");
         return -1;
     }
@@ -64,13 +63,11 @@ i32 merge(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const ParsedPictu
 i32 mergeFirst(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const ParsedPicture &parsed)
 {
     bool wasLive = stream.isStarted;
-    VENC_CHN_PRM livePrm = stream.prm;
     if (replaceLiveStream(stream) == 0 && merge(stream, pic, parsed) == 0) {
         LOG_INFO("Venc Dev %d Chn %d Start Success!", fusionDev, fusionSub);
         return 0;
     }
     Venc_drvDelete(stream.chn);
-    Venc_drvSavePrm(&stream.prm, &livePrm);
     if (wasLive)
         Venc_tskStartEncode(fusionDev, fusionSub, &stream);
     return -1;

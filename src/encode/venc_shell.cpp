@@ -169,7 +169,8 @@ void Venc_drvProcessEncStreamFromNetPool(FILE *file)
     printf("Type %d start get rtp stream!\n", MAIN_STREAM_CHN);
     NET_POOL_INFO &pool = SystemPrm_getDspInitPara()->netPool[MAIN_STREAM_CHN][0];
     u32 read = dsp::observe(pool.wIdx);
-    while (shareThread.turn(pauseMs)) {
+    for (bool goesOn = true; goesOn;) { // the last bytes come with the end
+        goesOn = shareThread.turn(pauseMs);
         u32 end = dsp::observe(pool.wIdx);
         if (end < read) {
             fwrite(pool.vAddr + read, 1, pool.TotalLen - read, file);

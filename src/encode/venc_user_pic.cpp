@@ -204,7 +204,7 @@ i32 Venc_drvSetInsertPic(VENC_CHN *chn, const VENC_USER_PIC *pic)
 i32 Venc_drvInsertUserPic(u32, u32, VENC_CHN *chn, u32 type)
 {
     if (!chn) {
-        LOG_ERROR("handle is NULL !");
+        LOG_ERROR("handle is NULL !!!");
         return -1;
     }
     return type == showsPicture ? showPicture(*chn) : showCamera(*chn);

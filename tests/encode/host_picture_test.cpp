@@ -4,18 +4,17 @@
 #include <filesystem>
 
 #include "board/device/control.h"
-#include "encode/venc_pic.h"
-#include "encode/venc_tsk.h"
+#include "encode/venc_drv.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/picture_files.h"
 #include "tests/support/wait.h"
 
 namespace {
 
-ENCODER_PARAM parameters(u32 fps = 25)
+ENCODER_PARAM parameters(u32 fps = 25, ENCODER_RESOLUTION resolution = ENCODER_RES_640X480)
 {
     ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_640X480;
+    param.resolution = resolution;
     param.fps = fps;
     return param;
 }
@@ -136,10 +135,7 @@ TEST_P(HostPicture, IsRefusedWhenItIsNone)
 /** Merges a flat JPEG with the visible camera's picture; the infrared one's stream shows it. */
 class MergedPicture : public testing::TestWithParam<u32> {
 protected:
-    explicit MergedPicture(u32 board = GetParam()) : host(board, 25)
-    {
-        EXPECT_EQ(host.configure(1, MAIN_STREAM_CHN, parameters()), 0);
-    }
+    explicit MergedPicture(u32 board = GetParam()) : host(board, 25) {}
 
     i32 show(const std::vector<u8> &file, u32 mode = 0)
     {
@@ -150,14 +146,14 @@ protected:
         return host.send(HOST_CMD_START_FUSION_PIC, 0, pic);
     }
 
-    /** Whether the luma of the stream's bars becomes this, from the first one to the last. */
-    bool becomes(u32 first, u32 last)
+    /** Whether the stream gets this width, and its bars this luma, from the first to the last. */
+    bool becomes(u32 first, u32 last, u32 width = 640)
     {
         return waitUntil([&] {
             if (!host.waitForMoreFrames(1, MAIN_STREAM_CHN, 2))
                 return false;
             test::DecodedPicture picture = host.pictures(1, MAIN_STREAM_CHN).back();
-            return picture.width == 640 && std::abs(int(lumaAt(picture, 60) - first)) <= 4 &&
+            return picture.width == width && std::abs(int(lumaAt(picture, 60) - first)) <= 4 &&
                    std::abs(int(lumaAt(picture, 940) - last)) <= 4;
         });
     }
@@ -192,8 +188,9 @@ INSTANTIATE_TEST_SUITE_P(Board, MergedStream, testing::Values(131));
 
 TEST_P(MergedStream, ComesAndGoesBesideLiveVideo)
 {
+    ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, parameters(25, ENCODER_RES_800X600)), 0);
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
-    ASSERT_TRUE(becomes(180, 16));
+    ASSERT_TRUE(becomes(180, 16, 800));
     board::clearCalls();
     EXPECT_EQ(show(std::vector<u8>(100, 7)), -1) << "no picture";
     std::vector<u8> large = jpeg;
@@ -201,14 +198,14 @@ TEST_P(MergedStream, ComesAndGoesBesideLiveVideo)
     EXPECT_EQ(show(large), -1);
     EXPECT_EQ(board::callCount("hd_videoenc_stop"), 0U) << "live video is not disturbed";
     EXPECT_EQ(show({jpeg.begin(), jpeg.end() - 300}), -1) << "too little of a picture";
-    EXPECT_TRUE(becomes(180, 16));
+    EXPECT_TRUE(becomes(180, 16, 800));
 
     ASSERT_EQ(show(jpeg), 0);
     EXPECT_TRUE(becomes(130, 48));
     EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
     EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 1), 0);
     EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
-    EXPECT_TRUE(becomes(180, 16));
+    EXPECT_TRUE(becomes(180, 16, 800));
 
     VENC_CHN *chn = dsp::findVencChannel(1, MAIN_STREAM_CHN);
     chn->saveFusion = 1;
