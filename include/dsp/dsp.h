@@ -80,7 +80,10 @@ struct TALKBACK_POOL {
 static_assert(sizeof(TALKBACK_POOL) == 40984);
 static_assert(offsetof(TALKBACK_POOL, out) == 20504);
 
-/** Live stream of one encoder channel. The writer never waits: see totalWLen. */
+/**
+ * Live stream of one encoder channel. The writer never waits: see totalWLen. A stream is encoded
+ * only with this ring, also when it is packed for its recording alone.
+ */
 struct NET_POOL_INFO {
     u8 *vAddr; // NULL without ring
     u32 reserved4;

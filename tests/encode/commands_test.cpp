@@ -69,6 +69,13 @@ TEST(Encoder, RefusesWhatTheCameraOrTheBoardCannotGive)
     EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1920X1080)), -1);
     EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1600X1200)), -1); // the USB camera's
     EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0), -1);
+    for (u32 videoType : {2, 4, 7, 8, 9, 10}) { // no codecs
+        ENCODER_PARAM param = parameters(ENCODER_RES_1280X720);
+        param.videoType = videoType;
+        EXPECT_EQ(host.configure(0, 0, param), -1);
+    }
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0) << "as it was configured last";
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
     for (u32 cmd : {HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE, HOST_CMD_FORCE_IFRAME})
         EXPECT_EQ(host.send(cmd, 2), -1);               // there are two cameras
     EXPECT_EQ(host.send(HOST_CMD_FORCE_IFRAME, 0), -1); // not started
@@ -180,12 +187,12 @@ TEST_P(EncoderCamera, GoesOnAsBeforeWhenAChangeFails)
     board::failNext("hd_videoenc_set 8"); // the rates, in place
     EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     EXPECT_TRUE(goesOn());
-    param.videoType = 7; // no codec of the encoder: the channel is built anew
+    board::failNext("hd_videoenc_open"); // another codec: the channel is built anew
+    param.videoType = VIDEO_ENC_TYPE_H265;
     EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     EXPECT_TRUE(goesOn());
 
     board::failNext("hd_videoenc_open", 2); // nor can it go back
-    param.videoType = VIDEO_ENC_TYPE_H265;
     EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     u32 frames = host.frameCount(chan, MAIN_STREAM_CHN);
     EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);

@@ -365,7 +365,7 @@ TEST(Packing, ClocksCountersAndRestarts)
 TEST(Packing, ChannelsAreBoundedAndReused)
 {
     u32 type = MUX_PS;
-    std::vector<MUX_PRM> taken(12);
+    std::vector<MUX_PRM> taken(40);
     for (u32 i = 0; i < taken.size(); i++) {
         ASSERT_EQ(MuxControl(MUX_GetChan, &type, &taken[i]), 0);
         EXPECT_EQ(taken[i].chan, i);
