@@ -8,7 +8,6 @@
 #include "encode/venc_source.h"
 #include "encode/venc_thread.h"
 #include "pack/vca_venc.h"
-#include "platform/clock.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -140,7 +139,6 @@ i32 Venc_drvCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm)
     auto prepare = [&] {
         if (SystemPrm_isSemiDoorDev35() == 0)
             chn->DataRecvMode = dsp::liveDataMode(*chn);
-        chn->frame.timeStamp = SAL_getTimeOfJiffies();
         return startSoc(*chn, *prm);
     };
     if (chn->thread.start(Venc_drvThrMain, chn, {.prepare = prepare}) != 0)

@@ -21,8 +21,7 @@ struct VENC_FRAME_INFO {
     u32 height;
     u32 fps;
     u32 uiNaluNum;
-    u64 timeStamp;    // milliseconds, of the next frame: kept by the packing
-    u32 remainderCnt; // frames of the current second: likewise
+    u64 timeStamp; // milliseconds: given by the packing
     VENC_UNIT sps;
     VENC_UNIT pps;
     VENC_UNIT vps;

@@ -111,7 +111,7 @@ INSTANTIATE_TEST_SUITE_P(Cameras, EncoderCamera, testing::Values(0, 1));
 
 TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
 {
-    constexpr u32 ticksPerSecond = 90'000, frames = 4, rateParameter = 8;
+    constexpr u32 frames = 4, rateParameter = 8;
     constexpr u32 never = 10'000; // a key frame of its own would pass for the change's
     constexpr VIDEO_ENC_TYPE h264 = VIDEO_ENC_TYPE_H264, h265 = VIDEO_ENC_TYPE_H265;
     constexpr struct {
@@ -155,12 +155,12 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
             EXPECT_EQ(picture.width, change.width);
             EXPECT_EQ(picture.height, change.height);
         }
-        EXPECT_NEAR(pictures[1].pts - pictures[0].pts, ticksPerSecond / change.fps, 90);
-        u32 bps = 0;
+        board::Call rate;
         for (const board::Call &call : board::calls("hd_videoenc_set"))
             if (call.word(0) == rateParameter)
-                bps = call.word(12);
-        EXPECT_EQ(bps, change.bps);
+                rate = call;
+        EXPECT_EQ(rate.word(12), change.bps);
+        EXPECT_EQ(rate.word(16), change.fps);
         EXPECT_EQ(keyFrames.wIdx - nextKey > 1, change.gop < frames);
         if (change.gop == never) {
             u32 keys = keyFrames.wIdx;

@@ -356,6 +356,7 @@ TEST(Packing, ClocksCountersAndRestarts)
     wider.uiWidth = 1920;
     rtp.pack(wider);
     EXPECT_EQ(rtp.last.uiVideoCnt, 1U);
+    EXPECT_EQ(rtp.last.uiTimeStamp - start, 4 * 3600U) << "its time goes on";
 
     MUX_IN_DATA_BUFF empty = rtp.frame(unit, 1200);
     empty.uiNaluLen[0] = 0;
