@@ -241,18 +241,14 @@ i32 Venc_drvSwitchPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm)
     }
     VENC_CHN_PRM last = chn->prm;
     Venc_drvSavePrm(&chn->prm, prm); // the route scales to them
-    i32 result = Venc_drvSetPrm(chn, prm, 1);
-    if (result != 0) {
-        LOG_ERROR("Venc_drvSetPrm Failed, use last prm!!!");
-        Venc_drvSavePrm(&chn->prm, &last);
-        if (Venc_drvSetPrm(chn, &last, 1) != 0)
-            LOG_ERROR("Venc_drvSetPrm Failed!");
-    }
-    if (Venc_drvStartRecvStream(chn) != 0) {
-        LOG_ERROR("Venc_drvStartRecvStream Failed!");
-        return -1;
-    }
-    return result;
+    if (Venc_drvSetPrm(chn, prm, 1) == 0 && Venc_drvStartRecvStream(chn) == 0)
+        return 0;
+    // Some of it may have been changed: only a new channel is sure to be as before.
+    LOG_ERROR("Venc_drvSetPrm Failed, use last prm!!!");
+    Venc_drvSavePrm(&chn->prm, &last);
+    if (Venc_drvRebuild(chn, &last) != 0)
+        LOG_ERROR("Venc_drvSetPrm Failed!");
+    return -1;
 }
 
 i32 Venc_drvSavePrm(VENC_CHN_PRM *dst, const VENC_CHN_PRM *src)
