@@ -190,11 +190,6 @@ u32 Venc_drvIsNeedRebuild(const VENC_CHN *chn, const VENC_CHN_PRM *prm)
 i32 Venc_drvRebuild(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 {
     VENC_CHN_PRM last = chn->prm; // the creation replaces them, also when it fails
-    if (!chn->thread.park()) {
-        LOG_ERROR("Venc_drvDelete fail!"); // by its own thread, in an event: its frame is in use
-        chn->thread.wake();
-        return -1;
-    }
     Venc_drvDelete(chn);
     if (Venc_drvCreate(chn, prm) != 0) {
         LOG_ERROR("Venc_drvCreate Failed!");
