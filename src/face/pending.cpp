@@ -8,8 +8,6 @@
 #include "face/dfr_shell.h"
 #include "face/dfr_start.h"
 #include "face/dfr_tsk.h"
-#include "face/library/face_compare.h"
-#include "face/library/face_pool.h"
 #include "face/library/jpeg_face_data.h"
 #include "face/pictures/conversion.h"
 #include "face/pictures/modelling.h"
@@ -28,32 +26,9 @@ LOG_SOURCE("DSP", "pending");
         return nullptr;                                                                            \
     }
 
-// --- Face library and JPEG segments --------------------------------------------------------------
+// --- Face data in JPEGs --------------------------------------------------------------------------
 
-REFUSES(DfrHal_BaseCnt, FACE_POOL_ACCESS *)
-REFUSES(DfrHal_FaceAddModel, const FACE_POOL_MODEL_REQ *)
-REFUSES(DfrHal_FaceDelModel, const FACE_POOL_MODEL_REQ *)
-REFUSES(DfrHal_FaceQueModel, const FACE_POOL_MODEL_REQ *)
-REFUSES(DfrHal_CheckModel, const void *, u32, u32 *)
-REFUSES(DfrHal_Compare, const void *, const void *, u32, float *)
-REFUSES(DfrHal_Compare1VN, FACE_POOL_1VN_REQ *)
-ACCEPTS(dsp::registerFlushedPool)
 ACCEPTS(Dfr_addDevInfo, const void *, const void *, u16, u16)
-
-u32 DfrHal_ModelCapacity()
-{
-    return 0;
-}
-
-bool dsp::isPoolEnabled()
-{
-    return false;
-}
-
-u32 dsp::flushedPoolLength(u32)
-{
-    return 0;
-}
 
 u32 Dfr_addCOM2JPEG(const DFR_FD_INFO *, const DFR_BM_INFO *, const void *, DFR_COM_PICTURE *)
 {
