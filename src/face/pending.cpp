@@ -8,7 +8,6 @@
 #include "face/dfr_shell.h"
 #include "face/dfr_start.h"
 #include "face/dfr_tsk.h"
-#include "face/library/jpeg_face_data.h"
 #include "face/pictures/conversion.h"
 #include "face/pictures/modelling.h"
 #include "face/stages/detection.h"
@@ -25,20 +24,6 @@ LOG_SOURCE("DSP", "pending");
     {                                                                                              \
         return nullptr;                                                                            \
     }
-
-// --- Face data in JPEGs --------------------------------------------------------------------------
-
-ACCEPTS(Dfr_addDevInfo, const void *, const void *, u16, u16)
-
-u32 Dfr_addCOM2JPEG(const DFR_FD_INFO *, const DFR_BM_INFO *, const void *, DFR_COM_PICTURE *)
-{
-    return DFR_COM_INVALID;
-}
-
-u32 Dfr_getJPEGCOMdata(const u8 *, const u32 *, DFR_FD_INFO *, DFR_BM_INFO *, void *)
-{
-    return DFR_COM_NONE;
-}
 
 // --- Pairing of visible and infrared faces -------------------------------------------------------
 

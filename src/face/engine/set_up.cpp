@@ -37,10 +37,10 @@ void setDefaults(KOJ_FACE_QS_PARAM &param)
 void setCallOuts()
 {
     if (i32 status = dsp::setNode(DFR_PROC_LIVE, SOC_NODE_PAIRING, KOJ_FACE_CFG_CB_CALIBRATION_FUNC,
-                             &Dfr_CablicEngProcess))
+                                  &Dfr_CablicEngProcess))
         LOG_WARN("QRN_SetConfig KOJ_FACE_CFG_CB_CALIBRATION_FUNC sts = %x", status);
     if (i32 status = dsp::setNode(DFR_PROC_LIVE, SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC,
-                             &KOJ_YUV2BGRG_HW_Process))
+                                  &KOJ_YUV2BGRG_HW_Process))
         LOG_WARN("QRN_SetConfig KOJ_FACE_CFG_CB_YUV2RGB_FUNC sts = %x", status);
 }
 
