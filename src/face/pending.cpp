@@ -3,7 +3,6 @@
 #include "face/dfr_depth.h"
 #include "face/dfr_drv.h"
 #include "face/dfr_hal.h"
-#include "face/dfr_match.h"
 #include "face/dfr_settings.h"
 #include "face/dfr_shell.h"
 #include "face/dfr_start.h"
@@ -24,21 +23,6 @@ LOG_SOURCE("DSP", "pending");
     {                                                                                              \
         return nullptr;                                                                            \
     }
-
-// --- Pairing of visible and infrared faces -------------------------------------------------------
-
-ACCEPTS(Dfr_CablicCreate)
-ACCEPTS(Dfr_CablicInit, u32)
-REFUSES(Dfr_CablicParam, const DFR_CALIB_PARAM *)
-ACCEPTS(Dfr_CablicResolution, u32, u32)
-FINDS_NOTHING(Dfr_CablicJudge, u32 *)
-REFUSES(Dfr_CablicGetVersion, DfrFrVersion *)
-ACCEPTS(Dfr_CablicParamSave)
-FINDS_NOTHING(Dfr_CablicMatch, const DfrFaceRec *, const DfrFaceRec *, i32 *)
-FINDS_NOTHING(Dfr_CablicRectReserve, const NORM_RECT *, NORM_RECT *, i32)
-FINDS_NOTHING(Dfr_CablicReserve, const DfrFaceRec *, DfrFaceRec *, i32)
-FINDS_NOTHING(Dfr_CablicEngProcess, FACE_PROJ_INPUT *, FACE_PROJ_OUTPUT *)
-ACCEPTS(Dfr_CablicEngControl, u32)
 
 // --- Host commands, start, settings, pacing, shut-down -------------------------------------------
 
