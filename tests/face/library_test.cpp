@@ -234,6 +234,18 @@ TEST_F(FacePool, IsSearchedForOneModel)
     }
 }
 
+TEST_F(FacePool, CannotBeSearchedWithoutAHandle)
+{
+    board::failNext("KOJ_FACE_DFR_Compare_Extern_Create", 1, 5);
+    search(21, -1);
+    search(21, -1);
+    EXPECT_EQ(board::callCount("KOJ_FACE_DFR_Compare_Extern_Create"), 1U);
+    const FACE_MODEL model = modelOf(21);
+    float similarity = 0;
+    EXPECT_EQ(DfrHal_Compare(&model, &model, sizeof(model), &similarity), 0);
+    EXPECT_EQ(similarity, 1);
+}
+
 TEST(FaceCompare, TellsHowAlikeModelsAre)
 {
     TestHost host(108);

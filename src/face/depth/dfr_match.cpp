@@ -54,8 +54,6 @@ constinit Pairing pairing = {};
 
 void Dfr_FaceInfoFill(FACE_PROJ_IMAGE &image, const DfrFaceRec &face)
 {
-    image.width = pairing.width;
-    image.height = pairing.height;
     image.faceNum = 1;
     image.faces[0].rect = face.rect;
     std::ranges::copy(face.points, image.faces[0].points);

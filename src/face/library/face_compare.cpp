@@ -137,7 +137,7 @@ i32 DfrHal_Compare1VN(FACE_POOL_1VN_REQ *request)
         LOG_ERROR("modelPrm check err!");
         return -1;
     }
-    if (DfrHal_ExternCompareInit() != 0) {
+    if (DfrHal_ExternCompareInit() != 0 || !comparison.handle) {
         LOG_ERROR("DfrHal_Extern1vNInit err!");
         return -1;
     }

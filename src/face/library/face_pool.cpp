@@ -220,13 +220,14 @@ i32 DfrHal_BaseCnt(FACE_POOL_ACCESS *access)
         LOG_ERROR("there is no face pool %u", access->poolIdx);
         return -1;
     }
-    if (!pool.address && createPool(access->poolIdx) != 0)
+    if (void *address = pool.address)
+        LOG_INFO("virtAddr %p ", address);
+    else if (createPool(access->poolIdx) != 0)
         return -1;
     access->pool = pool.address;
     access->lock = DfrHal_FacePoolLock;
     access->unlock = DfrHal_FacePoolUnlock;
     access->flush = DfrHal_FaceFlushCache;
-    LOG_INFO("virtAddr %p ", access->pool);
     return 0;
 }
 
