@@ -43,8 +43,10 @@ enum DFR_COM_STATUS : u32 {
 };
 
 extern "C" {
-/** What this device writes and recognises; platform has 4 and version 16 bytes. Until it is there
- *  no picture can be read. */
+/**
+ * What this device writes and recognises; platform has 4 and version 16 bytes. Before that no
+ * picture can be read.
+ */
 i32 Dfr_addDevInfo(const void *platform, const void *version, u16 reserved, u16 devType);
 
 /** Adds one face: any of `fd` and `bm`; of `qs` only whether it is NULL counts. */
