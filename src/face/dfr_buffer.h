@@ -401,6 +401,12 @@ i32 passOn(SAL_QUE *queue, DfrBuffer &buf);
 /** The same for a result of a person, on its way to the recognition callback. */
 i32 deliver(DfrBuffer &buf, u32 person);
 
+/** Waits for the next moment that a stage gets; the stage is a user of it. NULL when that fails. */
+DfrBuffer *awaitNext(SAL_QUE *queue);
+
+/** The same for the newest one: older ones are released, with this text for the debug tables. */
+DfrBuffer *awaitNewest(SAL_QUE *queue, const char *outdated);
+
 /** The caller is done with the buffer. The last one frees what was not sent, and the buffer. */
 void release(DfrBuffer &buf);
 
