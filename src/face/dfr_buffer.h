@@ -27,7 +27,7 @@
 // Who writes what
 //   Status thread and engine fill the moment (pictures, faces, persons) before they pass it on;
 //   then nobody changes it any more. What comes later has one writer for each field: in a person's
-//   record the engine's callback writes feature, match, mask, helmet and code, the liveness stage
+//   record the engine's callback writes feature, match, helmet and code, the liveness stage
 //   liveness and distance, the snapshot stage the three pictures, and the recognition callback the
 //   rest, once the person's work is done and the results are there. Times are written before the
 //   buffer is passed on or the work reported.

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <filesystem>
 #include <vector>
@@ -32,11 +33,11 @@ constexpr DFR_SIZE midSize = {1920, 1080};
 
 DFR_DRV &drv = *Dfr_drvGetDrvInfo();
 
-i32 detect(u32 runStatus)
+i32 detect(u32 runStatus, u8 facePicture = 1)
 {
     DfrFdStartParam param = {};
     param.runStatus = runStatus;
-    param.facePicture = 1;
+    param.facePicture = facePicture;
     return TestHost::send(HOST_CMD_DFR_FACE_DETECT, 0, param);
 }
 
@@ -594,4 +595,38 @@ TEST(FacePipeline, KeepsGoingWhoeverComesAndHoweverSlowTheHostIs)
         EXPECT_EQ(SAL_memTotalLen(), heap);
         ASSERT_EQ(detect(DFR_RUN_ALL), 0);
     }
+}
+
+TEST(FacePipeline, AMomentAllocatesAndCopiesNothing)
+{
+    static std::atomic<u32> least = UINT32_MAX, most;
+    TestHost host(108, [](HostEvent &event) {
+        if (event.info.type != STREAM_ELEMENT_FR_RESULT)
+            return;
+        const u32 heap = SAL_memTotalLen();
+        least = std::min(least.load(), heap);
+        most = std::max(most.load(), heap);
+    });
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    board::setFaces({{.x = 300, .y = 500, .size = 300, .identity = 22}});
+    ASSERT_EQ(detect(DFR_RUN_ALL, 0), 0);
+    const auto recordsCome = [&] {
+        for (u32 i = 0; i < 5; i++)
+            host.waitFor(STREAM_ELEMENT_FR_RESULT);
+    };
+    recordsCome();
+    least = UINT32_MAX;
+    most = 0;
+    const auto copies = [] {
+        u32 count = 0;
+        for (const char *function : {"hd_gfx_copy", "vendor_gfx_copy_no_flush", "hd_gfx_scale",
+                                     "vendor_gfx_scale_dma_flush"})
+            count += board::callCount(function);
+        return count;
+    };
+    const u32 before = copies();
+    recordsCome();
+    EXPECT_EQ(least, most);
+    EXPECT_EQ(copies(), before);
 }

@@ -27,7 +27,7 @@ using dsp::setText;
 // --- Faces found ---------------------------------------------------------------------------------
 
 /** Both cameras expose for the widest face, also the one that has not looked for it. */
-void exposeFor(const DfrBuffer &buf, std::span<const DfrFaceRec> faces, u32 camera)
+void exposeFor(const DfrBuffer &buf, std::span<const DfrFaceRec> faces, DFR_CAMERA camera)
 {
     const auto widest =
         std::ranges::max_element(faces, {}, [](const DfrFaceRec &face) { return face.rect.w; });
@@ -42,17 +42,15 @@ void exposeFor(const DfrBuffer &buf, std::span<const DfrFaceRec> faces, u32 came
 
 void takeDetection(DfrBuffer &buf, const DFR_ENG_RESULT &result)
 {
-    const auto &lists = buf.moment.faces;
-    const u32 camera =
-        buf.prop.isNight || lists[DFR_VISIBLE].faceNum == 0 ? DFR_INFRARED : DFR_VISIBLE;
-    const std::span faces(lists[camera].faces, lists[camera].faceNum);
-    if (faces.empty()) {
+    const DFR_CAMERA camera = dsp::leadingCamera(buf);
+    const CABLIC_FACE_LIST &list = buf.moment.faces[camera];
+    if (list.faceNum == 0) {
         g_stDspStatus.fderrcde = result.status;
         return;
     }
     if (!buf.prop.insertFrm) {
         setText(buf, DFR_TEXT_HOLDER, "fdFace_ae_0");
-        exposeFor(buf, faces, camera);
+        exposeFor(buf, {list.faces, list.faceNum}, camera);
         setText(buf, DFR_TEXT_HOLDER, "fdFace_ae_1");
     }
     if (BoardTypeParse_FaceDetectOnly()) // the engine says no more about them

@@ -2,7 +2,6 @@
 
 #include <span>
 
-#include "face/dfr_buffer.h"
 #include "face/dfr_match.h"
 #include "face/pictures/modelling.h"
 #include "platform/log.h"
@@ -39,12 +38,12 @@ i32 Dfr_drvUpdateFacePrm(DfrBuffer *buf)
 {
     DFR_DRV &drv = *Dfr_drvGetDrvInfo();
     const DFR_IN_PROP &prop = buf->prop;
-    auto &lists = buf->moment.faces;
-    const u32 camera = prop.isNight || lists[DFR_VISIBLE].faceNum == 0 ? DFR_INFRARED : DFR_VISIBLE;
+    const DFR_CAMERA camera = dsp::leadingCamera(*buf);
     const bool areAllShown = BoardTypeParse_FaceDetectOnly();
 
+    CABLIC_FACE_LIST &found = buf->moment.faces[camera];
     DFR_FACE_PRM list = {};
-    for (DfrFaceRec &face : std::span(lists[camera].faces, lists[camera].faceNum)) {
+    for (DfrFaceRec &face : std::span(found.faces, found.faceNum)) {
         measureEyes(face, drv.infraredSize);
         if (areAllShown || face.eyeDist >= prop.quality.eyedis)
             list.rects[list.faceNum] = placeOf(face, camera);
@@ -71,4 +70,10 @@ i32 Dfr_askGetFacePrm(DFR_FACE_PRM *prm)
         *prm = {0, prm->rotation, prm->source, {}, {}};
     drv.isListNew = false;
     return 0;
+}
+
+DFR_CAMERA dsp::leadingCamera(const DfrBuffer &buf)
+{
+    const bool isVisible = !buf.prop.isNight && buf.moment.faces[DFR_VISIBLE].faceNum > 0;
+    return isVisible ? DFR_VISIBLE : DFR_INFRARED;
 }

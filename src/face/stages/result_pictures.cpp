@@ -17,8 +17,7 @@ namespace {
 
 // --- Files ---------------------------------------------------------------------------------------
 
-/** Whether to write this moment, too: the first order of a process is good for 50, later ones for
- * one. */
+/** The first order of a process is good for 50 moments, later ones for one. */
 bool takeDump()
 {
     constexpr u32 dumpNum = 50;
