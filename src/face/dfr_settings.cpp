@@ -281,6 +281,8 @@ i32 Dfr_drvSetImageDet(const DfrImageDetParam *prm)
 
 i32 Dfr_drvSetRotation(u32 rotation)
 {
+    if (rotation > 3)
+        return -1; // the capture module says so
     driver().rotation = rotation;
     LOG_INFO("vi rotation  0x%x", rotation);
     return 0;

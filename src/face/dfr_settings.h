@@ -31,7 +31,7 @@ void judgePairing(DFR_IN_PROP &prop, u32 areCalibrated);
 
 /** A text of the liveness library, by FLD_KEY. */
 struct LivenessText {
-    char text[1024];
+    char text[1024 + 1]; // the library ends no full one
 };
 LivenessText livenessText(u32 key);
 

@@ -44,7 +44,8 @@ u32 beginMoment(DFR_DRV &drv)
         return retryPause; // for the same moment
     }
     buf->times[DFR_TIME_COPY] = dsp::elapsed(*buf);
-    dsp::setText(*buf, DFR_TEXT_HOLDER, "ToMainThread");
+    for (DFR_TEXT text : {DFR_TEXT_HOLDER, DFR_TEXT_COPY})
+        dsp::setText(*buf, text, "ToMainThread");
     step = "statusSendDfrbufferToMain";
     dsp::passOn(drv.MainThQue, *buf);
     dsp::release(*buf);
