@@ -6,37 +6,8 @@
 #include "face/dfr_shell.h"
 #include "face/pictures/conversion.h"
 #include "face/pictures/modelling.h"
-#include "face/stages/detection.h"
-#include "face/stages/engine_output.h"
-#include "face/stages/liveness.h"
-#include "face/stages/recognition.h"
-#include "face/stages/snapshot.h"
 
 LOG_SOURCE("DSP", "pending");
-
-#define HAS_NO_THREAD(entry)                                                                       \
-    void *entry(void *)                                                                            \
-    {                                                                                              \
-        return nullptr;                                                                            \
-    }
-
-// --- Stages --------------------------------------------------------------------------------------
-
-HAS_NO_THREAD(Dfr_drvMainFdThread)
-HAS_NO_THREAD(Dfr_drvCallBackFdThread)
-HAS_NO_THREAD(Dfr_drvBmThread)
-HAS_NO_THREAD(Dfr_drvCallBack1vNThread)
-HAS_NO_THREAD(Dfr_drvParallelThread)
-HAS_NO_THREAD(Dfr_drvEncThread)
-REFUSES(Dfr_drvCbMainOutput, u32, DfrEngBuffer *, const DFR_ENG_RESULT *)
-REFUSES(Dfr_drvImageEnc, const SAL_FRAME_BUF *, u8 *, u32 *)
-
-i32 Dfr_askGetFacePrm(DFR_FACE_PRM *prm)
-{
-    if (prm)
-        *prm = {};
-    return 0;
-}
 
 // --- Debug commands for live faces ---------------------------------------------------------------
 
