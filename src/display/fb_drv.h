@@ -25,7 +25,7 @@ const char *Fb_hal_drvGetFuncitonList();
 
 namespace dsp {
 
-/** Held by each function above for its whole work, and by others while they use a framebuffer. */
+/** Held by whoever maps, unmaps or uses a framebuffer. */
 extern std::mutex fbLock;
 
 } // namespace dsp

@@ -1,8 +1,6 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 
-#include "dsp/osd.h"
-#include "encode/fb_osd.h"
 #include "encode/venc_pic.h"
 #include "encode/venc_shell.h"
 #include "encode/venc_usb.h"
@@ -32,20 +30,5 @@ void Venc_drvHelpInfo()
 {
 }
 void Venc_drvStatusInfoToFile(FILE *)
-{
-}
-
-// --- The debug overlay -------------------------------------------------------------------------
-
-REFUSES(FbOsd_tskCreat)
-REFUSES(FbOsd_tskSetAttribute, const FBOSD_ATTR *)
-ACCEPTS(FbOsd_tskDelete)
-void FbOsdGetCbFuncInfo(void *, u32)
-{
-}
-void FbOsdGetFaceNumInfo(u32)
-{
-}
-void FbOsdGetFacePosInfo(const NORM_RECT *)
 {
 }
