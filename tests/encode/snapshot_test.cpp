@@ -207,7 +207,7 @@ TEST(SnapshotEvent, CanStopAllDevicesWhileOthersStopThem)
         nextSnapshot();
         nextSnapshot();
     }
-    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0);
+    EXPECT_EQ(Jpeg_tskDeInit(), 0);
     EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_JPEG_PIC).empty());
 }
 
@@ -259,7 +259,7 @@ TEST(SnapshotCommands, TakeWhatIsPossible)
     ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, incomplete), 0);
     EXPECT_EQ(nextSnapshot().picture.width, 1280U) << "the usual size";
 
-    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0); // the cameras go on
+    EXPECT_EQ(Jpeg_tskDeInit(), 0); // the cameras go on
     ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0), 0);
     EXPECT_EQ(nextSnapshot().picture.width, 1280U);
 }

@@ -126,8 +126,8 @@ i32 RefreshCharColor(u32 osdChan, const SAL_FRAME_BUF *frame, OSD_LINE_INFO *lin
     for (OSD_CHAR_INFO &character : std::span(line->chars, line->shownCount)) {
         Area area = findInFrame({character.x, line->y, character.width, character.height},
                                 size.width, size.height, view, *frame);
-        bool isInside =
-            area.x + area.width <= frame->width && area.y + area.height <= frame->height;
+        bool isInside = area.x < frame->width && area.width <= frame->width - area.x &&
+                        area.y < frame->height && area.height <= frame->height - area.y;
         if (isInside && area.width && area.height)
             character.colour = meanLuma(*frame, area) < firstBright ? white : black;
     }

@@ -103,13 +103,13 @@ void refreshChannel(u32 osdChan, const SAL_FRAME_BUF *frame)
         OSD_LINE_INFO &line = osdCtrl.channels[osdChan].lines[i];
         if (line.charCount == 0 || RefreshCharColor(osdChan, frame, &line) != 0)
             continue;
-        bool isShown = line.shownCount > 0;
-        if (isShown && isSnapshot && line.y < lastY + lastHeight) {
+        bool hasRoom = line.shownCount > 0;
+        if (hasRoom && isSnapshot && line.y < lastY + lastHeight) {
             LOG_WARN("idx :%d overlap !!!, last y:%d  h:%d,cur y:%d  ", i, lastY, lastHeight,
                      line.y);
-            isShown = false;
+            hasRoom = false;
         }
-        if (!isShown) {
+        if (!hasRoom) {
             OSD_halRgnStop(osdChan, i);
             continue;
         }
