@@ -26,7 +26,7 @@ CD_DRV_CTRL *Cd_drvGetDrvCtrl()
     static CD_DRV_CTRL ctrl;
     return &ctrl;
 }
-REFUSES(Cd_drvCtrl, u32, void *)
+REFUSES(Cd_drvCtrl, u32, const CD_CTRL_PARAM *)
 
 ACCEPTS(Qr_tskInit)
 REFUSES(Qr_CmdStart, u32, void *)

@@ -138,8 +138,14 @@ TEST_P(DebugOverlay, ShowsTheStateOfAllModules)
     ASSERT_EQ(host.start(), 0);
     g_stVdecDrvStatus = {2, {{1, VDEC_KIND_PLAT_H265}, {0, 0}}};
     Cd_drvGetDrvCtrl()->dev[1].enable = 1;
-    MTD_ALG_CTX motion = {5};
-    *Mtd_drvGetDrvCtrl() = {MD_ALG_MTD, {}, {{1, &motion, 12}, {}}, 1};
+    MD_DRV_CTRL &motion = *Mtd_drvGetDrvCtrl();
+    MTD_ALG_CTX context = {};
+    context.level = 5;
+    motion.algType = MD_ALG_MTD;
+    motion.dayOrNight = 1;
+    motion.dev[0].alg = &context;
+    motion.dev[0].result = 12;
+    motion.dev[0].enable = 1;
     Dfr_drvGetDrvInfo()->qsFilted = 1;
 
     ASSERT_EQ(FbOsd_tskCreat(), 0);

@@ -311,7 +311,7 @@ void FbOsdGetMicroAIInfo()
     const CD_DRV_CTRL &sceneChange = *Cd_drvGetDrvCtrl();
     put(FBOSD_MICRO_AI, {"CdInfo"}, {"start(%d)", sceneChange.start});
     put(FBOSD_MICRO_AI, {"chnStatus"},
-        {"0(%d),1(%d)", sceneChange.dev[0].enable, sceneChange.dev[1].enable});
+        {"0(%d),1(%d)", sceneChange.dev[0].enable.load(), sceneChange.dev[1].enable.load()});
 }
 
 void FbOsdGetDfrCommonInfo()
