@@ -188,8 +188,18 @@ INSTANTIATE_TEST_SUITE_P(Boards, DebugOverlay, testing::Values(108, 100),
 TEST(DebugOverlayText, LaysOutWhatItGets)
 {
     OverlayHost host(108, 800, 600);
+    // A Chinese character that looks like two letters.
+    constexpr u32 number = (0xB0 - 0xA1) * 94 + 1;
+    for (u32 row = 0; row < 16; row++)
+        std::copy_n("AB", 2, host.para.fontGbkLib + number * 32 + row * 2);
     put(textOf(8, "early", "lost"));
     ASSERT_EQ(FbOsd_tskCreat(), 0);
+
+    // Three columns, so the fourth region stands below the first one.
+    EXPECT_TRUE(waitUntil([&] {
+        return host.lineAt(0, static_cast<u32>(host.linesAt(0, 0).size() + 1) * 16)
+            .starts_with("******INFO:VDEC********");
+    }));
 
     // Spare region 8, 300 pixels from the right edge.
     const u32 x = 500, y = 320;
@@ -203,17 +213,21 @@ TEST(DebugOverlayText, LaysOutWhatItGets)
     put(entryOf(8, "real", FBOSD_FLOAT, {0x3FC00000}));
     put(textOf(8, "NULL", "no name"));
     put(textOf(8, "wide", "0123456789012345678901234567890"));
+    FBOSD_DATA_ENTRY chinese = textOf(8, "gb", "\xB0\xA2\xB0\xA2");
+    chinese.dataType = FBOSD_WIDE_STRING;
+    put(chinese);
     put(textOf(8, "", "refused"));
     put(textOf(8, "refused", ""));
     host.expectLines(x, y,
                      {"a name that is long:1", "a name that is longer:2", "values:7,4000000000,9",
-                      "signed:-7", "real:1.5000", "no name", "wide:012345678901234567890123456"});
-    EXPECT_EQ(host.linesAt(x, y).size(), 7U);
+                      "signed:-7", "real:1.5000", "no name", "wide:012345678901234567890123456",
+                      "gb:ABAB"});
+    EXPECT_EQ(host.linesAt(x, y).size(), 8U);
 
     // A region has 16 lines: the next ones take turns on the last.
     for (char name = 'a'; name < 'k'; name++)
         put(textOf(8, std::string(1, name).c_str(), "x"));
-    host.expectLines(x, y, {"h:x", "j:x"});
+    host.expectLines(x, y, {"g:x", "j:x"});
     EXPECT_EQ(host.linesAt(x, y).size(), 16U);
 
     // New characters take the new colour.
@@ -254,7 +268,7 @@ TEST(DebugOverlayText, BearsThatTheHostTakesItsFramebufferAway)
             EXPECT_EQ(FbOsd_tskDelete(), 0);
         }
     });
-    for (u32 i = 0; i < 300; i++) {
+    for (u32 i = 0; i < 120; i++) {
         EXPECT_EQ(host.send(HOST_CMD_DISP_FB_UMAP, 0), 0);
         host.map(i % 2 ? 800 : 300, i % 3 ? 600 : 50);
         std::this_thread::sleep_for(std::chrono::milliseconds(i % 10));

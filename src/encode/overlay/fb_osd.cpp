@@ -78,12 +78,23 @@ void takeEntries(FBOSD_CHN_INFO &ctrl, const FBOSD_CANVAS &canvas)
         }
 }
 
+/** Where regions have stood on a canvas of another width says nothing. */
+void forgetPlaces(FBOSD_CHN_INFO &ctrl, u32 canvasWidth)
+{
+    if (ctrl.canvasWidth == canvasWidth)
+        return;
+    ctrl.canvasWidth = canvasWidth;
+    for (u32 i = 0; i < FBOSD_SPARE; i++)
+        ctrl.regions[i]->x = ctrl.regions[i]->y = 0;
+}
+
 void refresh(FBOSD_CHN_INFO &ctrl)
 {
     std::lock_guard guard(dsp::fbLock);
     const auto canvas = openCanvas();
     if (!canvas)
         return;
+    forgetPlaces(ctrl, canvas->width);
     takeEntries(ctrl, *canvas);
     DrawImgOnFb(&ctrl, *canvas);
     for (u32 i = 0; i < FBOSD_REGION_MAX; i++) {

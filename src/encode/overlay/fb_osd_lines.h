@@ -107,6 +107,7 @@ struct FBOSD_CHN_INFO {
     u32 attribute;
     OSD_FONTS fonts;
     FBOSD_REGION_CTRL *regions[FBOSD_REGION_MAX];
+    u32 canvasWidth;
     FBOSD_PICTURE picture; // what is shown; only its size counts once it has been drawn
     dsp::Worker refreshThread;
     dsp::Worker infoThread;
