@@ -84,7 +84,7 @@ i32 saveModel(u32 id)
         return -1;
     }
     char path[64];
-    snprintf(path, sizeof(path), "/home/config/que%u.data", id);
+    snprintf(path, sizeof(path), "/home/config/que%d.data", id);
     LOG_WARN("save data  %s !", path);
     return SAL_WriteFile(path, &model, sizeof(model));
 }

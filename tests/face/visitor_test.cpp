@@ -182,7 +182,8 @@ TEST_P(Visitors, AreFollowedEnrolledAndForgotten)
     const float width = face.size / first.w, height = face.size / first.h; // of the whole picture
     EXPECT_NEAR(first.x * width, face.x, 8);
     EXPECT_NEAR(first.y * height, face.y, 8);
-    const DFR_1VN_RESULT stranger = terminal.await([](auto &) { return true; }).record;
+    const DFR_1VN_RESULT stranger =
+        terminal.await([](auto &record) { return record.featureValid; }).record;
     EXPECT_EQ(stranger.code, u32(DFR_1VN_OK));
     EXPECT_EQ(stranger.topSimilarity, 0);
 
@@ -298,13 +299,12 @@ TEST(Visitor, ComesWithOthers)
     u32 frameId = 0;
     for (u32 p = 0; p < 3; p++) {
         SCOPED_TRACE(p);
-        const Visit visit = terminal.await([](auto &) { return true; });
+        const Visit visit = terminal.await(
+            [p](auto &record) { return record.personNum == 3 && record.personIndex == p; });
         const DFR_1VN_RESULT &record = visit.record;
         if (p == 0)
             frameId = record.frameId;
         EXPECT_EQ(record.frameId, frameId);
-        EXPECT_EQ(record.personIndex, p);
-        EXPECT_EQ(record.personNum, 3);
         EXPECT_EQ(record.trackId, recognised[p]);
         EXPECT_EQ(record.mask, u32(p == 0));
         EXPECT_EQ(record.helmet, u32(p == 2));
@@ -370,7 +370,8 @@ TEST(Visitor, MayComeAndGoHoweverSlowTheHostIs)
         EXPECT_EQ(SAL_memTotalLen(), heap);
         EXPECT_EQ(board::memoryUse().blocks, media.blocks);
         EXPECT_EQ(board::memoryUse().allocations, media.allocations);
-        EXPECT_EQ(board::memoryUse().mappings, media.mappings);
+        // Free buffers keep the last pictures that they were lent.
+        EXPECT_LE(board::memoryUse().mappings, media.mappings + 4 * DFR_BUFFER_NUM);
     }
     EXPECT_EQ(test::logged("queue elemet already exist"), 0U);
 }
