@@ -158,9 +158,10 @@ struct AUDIO_RANK {
  */
 struct AUDIO_RING {
     std::mutex lock;
-    AUDIO_RANK rank; // of the ring, also of a paused one
-    u32 fileID;      // named by its end event
-    u32 enType;      // of a clip, as the next three
+    AUDIO_RANK rank;     // of the ring, also of a paused one
+    u32 fileID;          // named by its end event
+    u32 interruptFileID; // the file that it has cut off: the rest of its pieces is refused
+    u32 enType;          // of a clip, as the next three
     u32 dataLen;
     u32 frmNum;
     u32 loopCnt;
@@ -199,6 +200,7 @@ struct AUDIO_DNLINE_CHN {
     AUDIO_STREAM_SOUND stAudTbDn;
     std::atomic<u32> sdkTbActive; // talk from the host's ring
     std::atomic<u32> sdkTbEnType;
+    std::atomic<u32> sdkTbIsNew; // set by each start, cleared as the isNew above
     std::atomic<u32> rtbcActive;
     std::atomic<u32> bcActive;
     std::atomic<u32> loopbackActive;

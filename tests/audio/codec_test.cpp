@@ -11,7 +11,6 @@
 #include "audio/codec/g711.h"
 #include "audio/codec/mp3.h"
 #include "board/device/control.h"
-#include "board/video/codec.h"
 #include "platform/heap.h"
 #include "tests/support/log.h"
 #include "tests/support/sound.h"
@@ -257,14 +256,6 @@ TEST(Codec, NextBlockBeginsWithWhatWasNotPlayed)
     EXPECT_EQ(decoder.decoded(), joined(30));
     EXPECT_EQ(decoder.pcmLeft, 0U);
 
-    // In pieces without a new block.
-    decoder.pcmLeft = 2 * 100;
-    ASSERT_TRUE(dsp::takePcmLeft(decoder, 2 * 60));
-    EXPECT_EQ(decoder.decoded(), Samples(block.begin(), block.begin() + 60));
-    EXPECT_FALSE(dsp::takePcmLeft(decoder, 2 * 60));
-    ASSERT_EQ(decoder.process<u8>(AUDIO_ENC_TYPE_G711U, coded), 0);
-    EXPECT_EQ(decoder.decoded(), joined(40));
-
     // Dropped by a restart and by another codec.
     decoder.pcmLeft = 2 * 30;
     decoder.clearReq = 1;
@@ -284,19 +275,7 @@ TEST(Codec, NextBlockBeginsWithWhatWasNotPlayed)
 
 namespace {
 
-constexpr u32 mp3Rate = 44100, mp3Frames = 60;
-
-Bytes makeMp3()
-{
-    auto encoder = board::codecs().makeSoundCoder({board::SoundCodec::Mp3, true, 2, mp3Rate});
-    const Samples samples = test::tone(500, mp3Rate, mp3Frames * 1152, 8000, 2);
-    Bytes file;
-    for (u32 i = 0; i < mp3Frames; i++) {
-        auto *frame = reinterpret_cast<const u8 *>(&samples[i * 2304]);
-        std::ranges::copy(encoder->code({frame, 2304 * sizeof(i16)}), std::back_inserter(file));
-    }
-    return file;
-}
+constexpr u32 mp3Rate = 44100;
 
 /** A file as its player decodes it: in steps, of which the last is told. */
 Samples playFile(Context &decoder, std::span<const u8> file, u32 step)
@@ -318,7 +297,7 @@ Samples playFile(Context &decoder, std::span<const u8> file, u32 step)
 
 TEST(Mp3, FilesSoundAlikeInWhateverSteps)
 {
-    const Bytes file = makeMp3();
+    const Bytes file = test::mp3Tone(500, mp3Rate, 60);
     Context fileDecoder = Context::decoder(),
             liveDecoder = Context::decoder(AUDIO_DEC_REALTIME_BROADCAST);
     const Samples whole = playFile(fileDecoder, file, 4096);
@@ -336,7 +315,7 @@ TEST(Mp3, FilesSoundAlikeInWhateverSteps)
 
 TEST(Mp3, GetsOverBrokenInput)
 {
-    const Bytes file = makeMp3();
+    const Bytes file = test::mp3Tone(500, mp3Rate, 60);
     Context decoder = Context::decoder();
     EXPECT_EQ(decoder.process<u8>(AUDIO_ENC_TYPE_MP3, Bytes(4096)), -1);
     EXPECT_EQ(decoder.outLen, 0U);

@@ -103,13 +103,3 @@ i32 Audio_drvProcess(u32 chan, AUDIO_CODEC_HNDL *ctx)
     }
     return result;
 }
-
-bool dsp::takePcmLeft(AUDIO_CODEC_HNDL &decoder, u32 length)
-{
-    keepPcmLeft(decoder);
-    if (decoder.pcmLeft < length)
-        return false;
-    decoder.outLen = length;
-    decoder.pcmLeft -= length;
-    return true;
-}

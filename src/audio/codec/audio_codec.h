@@ -80,13 +80,3 @@ i32 Audio_drvProcess(u32 chan, AUDIO_CODEC_HNDL *ctx);
 /** Ends the instance, with what it has collected; the next call makes a new one. */
 i32 Audio_HalMP3DecDeInit(AUDIO_CODEC_HNDL *ctx);
 }
-
-namespace dsp {
-
-/**
- * Hands out so many of the bytes that pcmLeft tells of, as if they were just decoded; pcmLeft then
- * tells of the rest. False when there are fewer.
- */
-bool takePcmLeft(AUDIO_CODEC_HNDL &decoder, u32 length);
-
-} // namespace dsp

@@ -1,7 +1,8 @@
 // Rings: clips that are handed over whole. The host, prompts for events and self-tests start them.
+// Lists of pieces (files/ring_list.h) take the speaker by the same rules.
 #pragma once
 
-#include "dsp/audio.h"
+#include "audio/audio_status.h"
 
 extern "C" {
 /** 0 also when a ring of higher rank goes on. The clip is copied. */
@@ -9,4 +10,33 @@ i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm);
 
 /** Ends any ring of the channel, also a list of pieces; there is no event. */
 i32 Audio_drvStopPlayAudio(u32 chan);
+/** Ends a clip alone. */
+i32 Audio_drvStopRingPlayAudio(u32 chan);
+
+/** A source of the playback thread; it ends the clip behind its last frame. */
+i32 Audio_drvGetRingData(u32 chan, void **data, u32 *len, u32 *sampleRate);
 }
+
+namespace dsp {
+
+/** Makes the clip's buffers of a channel. */
+bool createRing(u32 chan);
+
+/** What a ring has cut off. */
+struct CutOffSound {
+    AUDIO_RANK ring; // playType 0: none
+    u32 fileID;
+    bool isSpeech;
+    AUDIO_RANK speech;
+};
+
+// Both are called with the ring's lock.
+/** Gives the speaker to a ring of high enough rank. */
+CutOffSound takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList);
+/** Nothing plays any more. */
+void leaveSpeaker(AUDIO_RING &ring);
+
+/** Tells speech and host of it, when the lock is free again. */
+void tellCutOff(u32 chan, const CutOffSound &cutOff);
+
+} // namespace dsp

@@ -1,0 +1,359 @@
+#include "audio/play/audio_ring.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "audio/files/ring_list.h"
+#include "audio/play/frame_decoder.h"
+#include "audio/play_end.h"
+#include "audio/stereo.h"
+#include "platform/align.h"
+#include "platform/clock.h"
+#include "platform/heap.h"
+#include "platform/log.h"
+#include "speech/audio_tts.h"
+
+LOG_SOURCE("DSP", "audio_ring");
+
+namespace {
+
+constexpr u32 ringBufLen = 1024 * 1024;
+constexpr u32 unitLen = 640;  // in which a clip is counted
+constexpr u32 tailFrames = 5; // of silence: behind them the output has played the clip
+
+/** What a channel's AUDIO_RING does not tell of its clip. */
+struct Clip {
+    // With the ring's lock.
+    u8 *ringBuf;
+    u32 sampleRate;
+    u32 stepLen; // bytes that are taken at a time
+    bool isCoded;
+    u32 playTime;
+    u64 startTime;
+    u32 tailCnt;
+    u32 totalCnt;
+    bool isNew;
+
+    // Of the playback thread.
+    dsp::FrameDecoder decoder;
+    alignas(i16) u8 step[AUDIO_FRAME_MAX]; // a copy: the next clip overwrites the buffer
+};
+Clip clips[AUDIO_CHN_MAX];
+
+struct ClipCoding {
+    u32 enType;
+    u32 headerLen;
+    u32 stepLen; // 0: samples, which are taken frame by frame
+};
+constexpr ClipCoding codings[] = {
+    {0, 44, 0},
+    {AUDIO_CLIP_RAW, 0, 0},
+    {AUDIO_ENC_TYPE_G711U, 0, unitLen},
+    {AUDIO_ENC_TYPE_G711A, 0, unitLen},
+    {AUDIO_ENC_TYPE_G722, 0, unitLen},
+    {AUDIO_ENC_TYPE_G726, 0, unitLen},
+    {AUDIO_ENC_TYPE_AAC, 0, unitLen},
+    {AUDIO_ENC_TYPE_MP3, 0, 6 * unitLen}, // a frame can have more than one unit
+};
+
+/** Checks a clip whole, before it interrupts anything: how it is coded, or NULL. */
+const ClipCoding *checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
+{
+    if (!dsp::hasAudioChannel(chan)) {
+        LOG_ERROR("over AUD_CHN_IDX_MAX!");
+        return nullptr;
+    }
+    if (!prm) {
+        LOG_ERROR("pBuf is Null");
+        return nullptr;
+    }
+    if (prm->audioDataLen > ringBufLen) {
+        LOG_ERROR("APP to audioBuf too large %d. Must be less then %d.", prm->audioDataLen,
+                  ringBufLen);
+        return nullptr;
+    }
+    if (prm->audioPlayType == 0) {
+        LOG_ERROR("PlayType is 0x%x (AUDIO_PLAY_NON)!!!", prm->audioPlayType);
+        return nullptr;
+    }
+    auto coding = std::ranges::find(codings, prm->enType, &ClipCoding::enType);
+    if (coding == std::end(codings)) {
+        LOG_ERROR("encType %d is not supported!", prm->enType);
+        return nullptr;
+    }
+    if (!prm->audioBuf || prm->audioDataLen <= coding->headerLen) {
+        LOG_ERROR("audioBuf: %p, audioDataLen: %d", prm->audioBuf, prm->audioDataLen);
+        return nullptr;
+    }
+    return coding;
+}
+
+u32 clipRate(u32 sampleRate)
+{
+    if (sampleRate == 8000 || sampleRate == 16000 || sampleRate == 48000)
+        return sampleRate;
+    LOG_WARN("sample rate err %d, default: 8000!", sampleRate);
+    return 8000;
+}
+
+void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const ClipCoding &coding,
+             u32 sampleRate)
+{
+    ring.enType = coding.enType;
+    ring.dataLen =
+        std::min(prm.audioDataLen - coding.headerLen, dsp::alignDown(ringBufLen, unitLen));
+    ring.frmNum = dsp::alignUp(ring.dataLen, unitLen) / unitLen;
+    memcpy(clip.ringBuf, static_cast<const u8 *>(prm.audioBuf) + coding.headerLen, ring.dataLen);
+    clip.sampleRate = sampleRate;
+    clip.isCoded = coding.stepLen != 0;
+    clip.stepLen = clip.isCoded ? coding.stepLen : dsp::audioFrameBytes(sampleRate);
+    clip.playTime = prm.playTime;
+    clip.startTime = SAL_getTimeOfJiffies();
+    clip.tailCnt = clip.totalCnt = 0;
+    clip.isNew = true;
+}
+
+/** Copies what comes next; what the clip's end lacks is silence. Answers the length without it. */
+u32 takeStep(AUDIO_RING &ring, Clip &clip)
+{
+    const u32 unit = ring.loopCnt % ring.frmNum;
+    const u32 length = std::min(clip.stepLen, ring.dataLen - unit * unitLen);
+    memcpy(clip.step, clip.ringBuf + unit * unitLen, length);
+    memset(clip.step + length, 0, clip.stepLen - length);
+    ring.loopCnt = std::min(unit + clip.stepLen / unitLen, ring.frmNum);
+    return length;
+}
+
+bool isTimeUp(const Clip &clip)
+{
+    return clip.playTime != 0 && SAL_getTimeOfJiffies() - clip.startTime >= clip.playTime;
+}
+
+bool AudIsPlayEnd(const AUDIO_RING &ring, const Clip &clip)
+{
+    return isTimeUp(clip) || (clip.playTime == 0 && ring.loopCnt == ring.frmNum);
+}
+
+/** Hands out a frame of what the last steps gave. The clip's last one can lack samples. */
+bool takeDecoded(Clip &clip, u32 clipRate, void **data, u32 *len, u32 *sampleRate)
+{
+    const AUDIO_CODEC_HNDL &codec = clip.decoder.codec;
+    const bool isMp3 = codec.enType == AUDIO_ENC_TYPE_MP3; // which tells its own format
+    const bool isStereo = isMp3 && codec.mp3Channels == 2;
+    *sampleRate = isMp3 ? codec.mp3SampleRate : clipRate;
+    *len = dsp::audioFrameBytes(*sampleRate);
+    const u32 length = isStereo ? 2 * *len : *len;
+    if (codec.lastData)
+        clip.decoder.fillUp(length);
+    *data = clip.decoder.take(length);
+    if (*data && isStereo) {
+        i16 right[AUDIO_FRAME_MAX / sizeof(i16)];
+        auto *left = reinterpret_cast<i16 *>(clip.step);
+        Audio_drvDoub2Sign(static_cast<i16 *>(*data), left, right, *len / sizeof(i16));
+        *data = left;
+    }
+    return *data;
+}
+
+void saveStep(u32 chan, const void *step, u32 length)
+{
+    AUDIO_DUMP &dump = g_stAudioDrvStatus.dnLine[chan].dumpStream;
+    if (!dump.enable)
+        return;
+    dsp::dumpAudio(dump, step, length, "Audio_DownLine_Ring_chn%d.stream", chan);
+    dump.count++;
+}
+
+/** The clip was played: frees the speaker, so that the host can start the next one in the event. */
+i32 endClip(u32 chan, std::unique_lock<std::mutex> &guard)
+{
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    const u32 fileID = ring.fileID, loopCnt = ring.loopCnt, totalCnt = clips[chan].totalCnt;
+    dsp::leaveSpeaker(ring);
+    guard.unlock();
+    LOG_INFO("<chan: %d> playEnd u32LoopCnt=%d, totalCnt: %d", chan, loopCnt, totalCnt);
+    dsp::tellPlayEnd(chan, fileID, 1, AUDIO_PLAY_SOURCE_RING);
+    return -1;
+}
+
+/** A clip plays: tells of what gave way to it. */
+void tellTakeover(u32 chan, AUDIO_RANK rank, const dsp::CutOffSound &cutOff)
+{
+    if (cutOff.isSpeech)
+        LOG_WARN("Interrupt last TTS Play! TTS playType:%#x priority:%d, Ring playType:%#x "
+                 "priority:%d",
+                 cutOff.speech.playType, cutOff.speech.priority, rank.playType, rank.priority);
+    if (cutOff.ring.playType != 0)
+        LOG_WARN("Interrupt last ring play! last playType:%#x priority:%d, curent playType:%#x "
+                 "priority:%d",
+                 cutOff.ring.playType, cutOff.ring.priority, rank.playType, rank.priority);
+    dsp::tellCutOff(chan, cutOff);
+}
+
+} // namespace
+
+// --- Who has the speaker -------------------------------------------------------------------------
+
+dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList)
+{
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    const CutOffSound cutOff = {ring.rank, ring.fileID, ring.ttsActive == 1, ring.ttsRank};
+    if (ring.ringQueMode)
+        Audio_drvClearRingPlayFlag(chan);
+    leaveSpeaker(ring);
+    ring.rank = rank;
+    ring.fileID = fileID;
+    ring.interruptFileID = cutOff.fileID;
+    ring.ttsActive = 0;
+    ring.ttsRank = {};
+    ring.ringQueMode = isList;
+    ring.ringPlaying = 1;
+    return cutOff;
+}
+
+void dsp::leaveSpeaker(AUDIO_RING &ring)
+{
+    ring.ringPlaying = 0;
+    ring.ringQueMode = 0;
+    ring.rank = {};
+    ring.fileID = ring.interruptFileID = 0;
+    ring.enType = ring.dataLen = ring.frmNum = ring.loopCnt = 0;
+}
+
+void dsp::tellCutOff(u32 chan, const CutOffSound &cutOff)
+{
+    if (cutOff.isSpeech)
+        Audio_ttsInterrupt(chan);
+    if (cutOff.ring.playType != 0)
+        tellPlayEnd(chan, cutOff.fileID, 0, AUDIO_PLAY_SOURCE_RING);
+}
+
+// --- Clips ---------------------------------------------------------------------------------------
+
+bool dsp::createRing(u32 chan)
+{
+    Clip &clip = clips[chan];
+    clip.ringBuf = static_cast<u8 *>(SAL_memAlloc(ringBufLen, "AudRing"));
+    if (!clip.ringBuf)
+        LOG_ERROR("SAL_memAlloc err !");
+    return clip.ringBuf && clip.decoder.create("AudRing", true);
+}
+
+i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
+{
+    const ClipCoding *coding = checkClip(chan, prm);
+    if (!coding)
+        return -1;
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    Clip &clip = clips[chan];
+    const AUDIO_RANK rank = {prm->audioPlayType, prm->priority};
+    const u32 sampleRate = clipRate(prm->sampleRate);
+
+    std::unique_lock guard(ring.lock);
+    if (const AUDIO_RANK speech = ring.ttsRank; ring.ttsActive == 1 && rank < speech) {
+        guard.unlock();
+        LOG_WARN("The Ring priority is not enough to interrupt the current TTS Play !!!");
+        LOG_WARN("Ring playType:%#x priority:%d, TTS playType:%#x priority:%d", rank.playType,
+                 rank.priority, speech.playType, speech.priority);
+        return -1;
+    }
+    if (const AUDIO_RANK running = ring.rank; rank < running) {
+        guard.unlock();
+        LOG_ERROR("CHAN_UNREADY! Curent displayType %#x priority %d, DSP displayType %#x "
+                  "priority %d",
+                  rank.playType, rank.priority, running.playType, running.priority);
+        return 0;
+    }
+    const dsp::CutOffSound cutOff = dsp::takeSpeaker(chan, rank, prm->fileID, false);
+    setClip(ring, clip, *prm, *coding, sampleRate);
+    const u32 dataLen = ring.dataLen, frmNum = ring.frmNum;
+    const u64 startTime = clip.startTime;
+    guard.unlock();
+
+    LOG_INFO("Play: loopCnt %d; audioPlayType=%d, sampleRate=%d, PlayAoChan=%d, dataLen=%d, "
+             "frmNum=%d, playTime=%d, startTime=%lld",
+             0, rank.playType, sampleRate, chan, dataLen, frmNum, prm->playTime, startTime);
+    tellTakeover(chan, rank, cutOff);
+    return 0;
+}
+
+i32 Audio_drvGetRingData(u32 chan, void **data, u32 *len, u32 *sampleRate)
+{
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    Clip &clip = clips[chan];
+    std::unique_lock guard(ring.lock);
+    if (!ring.ringPlaying || ring.ringQueMode) // it was stopped, or a list has begun
+        return -1;
+    if (std::exchange(clip.isNew, false))
+        clip.decoder.restart();
+    clip.totalCnt++;
+    const u32 clipRate = clip.sampleRate;
+    if (clip.isCoded && !isTimeUp(clip) && takeDecoded(clip, clipRate, data, len, sampleRate))
+        return 0;
+
+    *data = clip.step;
+    *sampleRate = clipRate;
+    *len = dsp::audioFrameBytes(clipRate);
+    if (AudIsPlayEnd(ring, clip)) {
+        if (clip.tailCnt++ == tailFrames)
+            return endClip(chan, guard);
+        memset(clip.step, 0, *len);
+        return 0;
+    }
+    const u32 stepLen = takeStep(ring, clip);
+    if (!clip.isCoded)
+        return 0;
+    const u32 enType = ring.enType;
+    clip.decoder.codec.lastData = ring.loopCnt == ring.frmNum;
+    guard.unlock();
+
+    saveStep(chan, clip.step, stepLen);
+    const bool isDecoded = clip.decoder.decode(chan, enType, clip.step, stepLen, clipRate);
+    return isDecoded && takeDecoded(clip, clipRate, data, len, sampleRate) ? 0 : -1;
+}
+
+// --- Stop and pause ------------------------------------------------------------------------------
+
+i32 Audio_drvStopPlayAudio(u32 chan)
+{
+    if (Audio_drvStopQueRingPlayAudio(chan) != 0)
+        LOG_ERROR("stop QUE ring play fail!");
+    if (Audio_drvStopRingPlayAudio(chan) != 0)
+        LOG_ERROR("stop ring play fail!");
+    return 0;
+}
+
+i32 Audio_drvStopRingPlayAudio(u32 chan)
+{
+    if (!dsp::hasAudioChannel(chan)) {
+        LOG_ERROR("over AUD_CHN_IDX_MAX!");
+        return -1;
+    }
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    {
+        std::lock_guard guard(ring.lock);
+        if (!ring.ringQueMode)
+            dsp::leaveSpeaker(ring);
+    }
+    LOG_INFO("=========================== Audio_drvStopPlayAudio chan %d =====================",
+             chan);
+    return 0;
+}
+
+i32 Audio_drvControlPlayAudio(u32 chan, const u32 *enable)
+{
+    if (!dsp::hasAudioChannel(chan) || !enable || *enable > 1) {
+        LOG_ERROR("input error !");
+        return -1;
+    }
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    {
+        std::lock_guard guard(ring.lock);
+        if (ring.rank.playType == 0) // nothing to pause or to resume
+            return -1;
+        ring.ringPlaying = *enable;
+    }
+    LOG_INFO("Chan(%d), Control Play Audio %d  ", chan, *enable);
+    return 0;
+}

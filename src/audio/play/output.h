@@ -1,0 +1,20 @@
+// The last stage of all that is played: equaliser, volume, speaker or line output. Called by the
+// playback threads; it paces them.
+#pragma once
+
+#include "dsp/types.h"
+
+extern "C" {
+/**
+ * Plays the whole frames of a block that has its channel's dnRate, and takes them off `len`. -1
+ * when one was not played.
+ */
+i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len);
+}
+
+namespace dsp {
+
+/** Closes the outputs on which the channel has not played for a while. */
+void closeIdleOutputs(u32 chan);
+
+} // namespace dsp

@@ -1,0 +1,220 @@
+// Clips on their way to the speaker: how they sound, who gives way to whom, what the host hears of.
+#include "audio/play/audio_ring.h"
+
+#include <atomic>
+#include <numeric>
+
+#include "audio/codec/g711.h"
+#include "tests/audio/play_board.h"
+#include "tests/support/sound.h"
+
+namespace {
+
+using Bytes = std::vector<u8>;
+
+/** The request of a clip, with its bytes. */
+struct Clip : AUDIO_PLAY_PRM {
+    Clip(u32 enType, u32 sampleRate, Bytes bytes) : AUDIO_PLAY_PRM(), bytes_(std::move(bytes))
+    {
+        this->enType = enType;
+        this->sampleRate = sampleRate;
+        audioPlayType = 5;
+        priority = 5;
+        audioBuf = bytes_.data();
+        audioDataLen = bytes_.size();
+    }
+
+    Clip(Clip &&) = default;
+    Clip &operator=(Clip &&) = default;
+
+    /** Samples behind the header of a wave file. */
+    static Clip wave(u32 sampleRate, const Samples &samples)
+    {
+        Bytes bytes(44, 0x55);
+        auto *data = reinterpret_cast<const u8 *>(samples.data());
+        bytes.insert(bytes.end(), data, data + samples.size() * sizeof(i16));
+        return Clip(0, sampleRate, std::move(bytes));
+    }
+
+    Clip &&ranked(u32 playType, u32 rank)
+    {
+        audioPlayType = playType;
+        priority = rank;
+        return std::move(*this);
+    }
+
+private:
+    Bytes bytes_;
+};
+
+Samples ramp(u32 count)
+{
+    Samples samples(count);
+    std::iota(samples.begin(), samples.end(), 100);
+    return samples;
+}
+
+AUDIO_PLAY_END_INFO waitForEnd()
+{
+    return TestHost::waitFor(STREAM_ELEMENT_AUDIO_PLAY_END).as<AUDIO_PLAY_END_INFO>();
+}
+
+Clip longClip(i16 value)
+{
+    return Clip::wave(16000, Samples(160000, value));
+}
+
+/** Waits until the speaker plays the clip with this value. */
+void waitForSound(i16 value)
+{
+    EXPECT_TRUE(waitUntil([&] {
+        const Samples samples = board::playedSound(0).samples;
+        return !samples.empty() && samples.back() == value * 75 / 100;
+    })) << value;
+}
+
+} // namespace
+
+TEST(Ring, IsPlayedToTheLastSample)
+{
+    PlayBoard host;
+    FastPlay fast;
+    host.play(0);
+    const Samples samples = ramp(2000);
+    Clip clip = Clip::wave(16000, samples);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &clip), 0);
+    clip = Clip::wave(16000, Samples(2000)); // the host's memory is its own again
+    AUDIO_PLAY_END_INFO end = waitForEnd();
+    EXPECT_EQ(end.playEnd, 1U);
+    EXPECT_EQ(end.playSource, AUDIO_PLAY_SOURCE_RING);
+    EXPECT_EQ(heard(0), atFullVolume(samples));
+    EXPECT_EQ(board::playedSound(0).samples.size(), (4 + 5) * 640U) << "silence behind it";
+    EXPECT_EQ(host.status.dnLine[0].ring.ringPlaying, 0U);
+
+    // Without the first sample, whose way from silence is a slope, resampled sound is as long.
+    for (const Clip &coded :
+         {Clip::wave(8000, Samples(1000, 400)), Clip::wave(48000, Samples(6000, 400)),
+          Clip(AUDIO_CLIP_RAW, 0, Bytes(2000, 1)),
+          Clip(AUDIO_ENC_TYPE_G711A, 8000, Bytes(1000, 0x84)),
+          Clip(AUDIO_ENC_TYPE_G711U, 8000, Bytes(1000, 0x80)),
+          Clip(AUDIO_ENC_TYPE_G722, 16000, Bytes(1000, 0x33))}) {
+        SCOPED_TRACE(testing::Message() << coded.enType << " at " << coded.sampleRate);
+        board::clearPlayedSound(0);
+        ASSERT_EQ(Audio_drvSetPlayParam(0, &coded), 0);
+        EXPECT_EQ(waitForEnd().playEnd, 1U);
+        EXPECT_NEAR(heard(0).size(), 2000, 20);
+    }
+
+    const Clip mp3(AUDIO_ENC_TYPE_MP3, 0, test::mp3Tone(500, 44100, 60));
+    board::clearPlayedSound(0);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &mp3), 0);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
+    const Samples sound = heard(0);
+    EXPECT_NEAR(sound.size(), mp3.audioDataLen, 1000) << "128 kbit/s: a byte for each sample";
+    EXPECT_GT(test::strength(std::span(sound).subspan(3200, 16000), 500, 16000), 5500);
+    EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+}
+
+TEST(Ring, GivesWayToRanksThatAreNotLower)
+{
+    PlayBoard host;
+    host.play(0);
+    AUDIO_RING &ring = host.status.dnLine[0].ring;
+    Clip first = longClip(400).ranked(5, 5), lower = longClip(800).ranked(5, 4),
+         equal = longClip(1200).ranked(5, 5), higher = longClip(1600).ranked(6, 0);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &first), 0);
+    waitForSound(400);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), 0);
+    EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+    for (const Clip *clip : {&equal, &higher}) {
+        EXPECT_EQ(Audio_drvSetPlayParam(0, clip), 0);
+        EXPECT_EQ(waitForEnd().playEnd, 0U);
+    }
+    waitForSound(1600);
+
+    EXPECT_EQ(Audio_drvStopPlayAudio(0), 0);
+    ring.ttsRank = {5, 5};
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), 0) << "speech for the host is not heard here";
+    waitForSound(800);
+    EXPECT_EQ(Audio_drvStopPlayAudio(0), 0);
+    ring.ttsRank = {5, 5};
+    ring.ttsActive = 1;
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), -1);
+    EXPECT_EQ(ring.ttsActive, 1U);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &equal), 0);
+    EXPECT_EQ(ring.ttsActive, 0U);
+    waitForSound(1200);
+    EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+}
+
+TEST(Ring, StartsWithinTheEventOfTheLastOne)
+{
+    static Clip next = Clip::wave(16000, ramp(640));
+    static std::atomic<u32> starts = 0;
+    PlayBoard host([](HostEvent &event) {
+        if (event.info.type != STREAM_ELEMENT_AUDIO_PLAY_END || starts++ != 0)
+            return;
+        EXPECT_EQ(Audio_drvSetPlayParam(0, &next), 0);
+    });
+    host.play(0);
+    Clip first = Clip::wave(16000, Samples(640, 400));
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &first), 0);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
+    Samples sound = board::playedSound(0).samples;
+    EXPECT_EQ(Samples(sound.begin() + 6 * 640, sound.begin() + 7 * 640), atFullVolume(ramp(640)));
+}
+
+TEST(Ring, PausesAndEnds)
+{
+    PlayBoard host;
+    host.play(0);
+    constexpr u32 pause = 0, resume = 1, other = 2;
+    EXPECT_EQ(Audio_drvControlPlayAudio(0, &resume), -1) << "there is none";
+    const Samples samples = ramp(16000);
+    Clip clip = Clip::wave(16000, samples);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &clip), 0);
+    EXPECT_EQ(Audio_drvControlPlayAudio(0, &other), -1);
+    EXPECT_EQ(Audio_drvControlPlayAudio(0, &pause), 0);
+    Clip lower = longClip(800).ranked(1, 1);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), 0) << "it keeps its rank";
+    EXPECT_EQ(Audio_drvControlPlayAudio(0, &resume), 0);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
+    EXPECT_EQ(heard(0), atFullVolume(samples));
+
+    // A short clip, repeated until its time is over.
+    Clip repeated = Clip::wave(16000, Samples(1280, 400));
+    repeated.playTime = 1000000;
+    board::clearPlayedSound(0);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &repeated), 0);
+    EXPECT_TRUE(waitUntil([] { return heard(0).size() >= 5 * 1280; }));
+    board::advanceClock(1000000);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
+
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &repeated), 0);
+    EXPECT_EQ(Audio_drvStopPlayAudio(0), 0);
+    EXPECT_EQ(Audio_drvStopPlayAudio(0), 0);
+    EXPECT_EQ(Audio_drvStopRingPlayAudio(2), -1);
+    EXPECT_TRUE(waitUntil([&] { return host.status.dnLine[0].curSource == AUDIO_CUR_NONE; }));
+    EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+}
+
+TEST(Ring, ChecksAClipBeforeItInterrupts)
+{
+    PlayBoard host;
+    host.play(0);
+    Clip running = longClip(400);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &running), 0);
+    const Clip empty = Clip::wave(16000, {}), raw(AUDIO_CLIP_RAW, 16000, {}),
+               large(0, 16000, Bytes(1024 * 1024 + 1)), unranked = longClip(1).ranked(0, 9),
+               unknown(5, 8000, Bytes(1000));
+    for (const AUDIO_PLAY_PRM *clip : std::initializer_list<const AUDIO_PLAY_PRM *>{
+             nullptr, &empty, &raw, &large, &unranked, &unknown})
+        EXPECT_EQ(Audio_drvSetPlayParam(0, clip), -1);
+    EXPECT_EQ(Audio_drvSetPlayParam(2, &running), -1);
+    EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+
+    Clip largest(AUDIO_CLIP_RAW, 16000, Bytes(1024 * 1024));
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &largest), 0);
+    EXPECT_EQ(host.status.dnLine[0].ring.frmNum, 1638U);
+}

@@ -1,0 +1,233 @@
+// Which sounds of a channel are heard, and how late: asked frame by frame, without the thread.
+#include "audio/play/source_choice.h"
+
+#include <array>
+
+#include "audio/codec/g711.h"
+#include "audio/play/audio_ring.h"
+#include "audio/play/mixing.h"
+#include "audio/play/talk_sources.h"
+#include "tests/audio/play_board.h"
+#include "tests/support/sound.h"
+
+namespace {
+
+/** A channel whose live sources get a frame in each tick. Its samples tell source and tick. */
+struct LiveBoard : PlayBoard {
+    enum Source { LOOPBACK, TALKBACK, STREAM, RING, SOURCES };
+
+    LiveBoard()
+    {
+        EXPECT_TRUE(dsp::createRing(0));
+        EXPECT_TRUE(dsp::createTalkSources(0));
+        line.loopSrc = 1;
+        line.sdkTbEnType = AUDIO_ENC_TYPE_G711A;
+        line.stAudTbDn.enType = AUDIO_ENC_TYPE_G711A;
+    }
+
+    void set(Source source, bool isOn)
+    {
+        isActive[source] = isOn;
+        switch (source) {
+        case LOOPBACK:
+            line.loopbackActive = isOn;
+            break;
+        case TALKBACK:
+            line.sdkTbIsNew = 1;
+            line.sdkTbActive = isOn;
+            break;
+        case STREAM:
+            line.stAudTbDn.isNew = 1;
+            line.stAudTbDn.fill = 0;
+            line.stAudTbDn.active = isOn;
+            break;
+        default:
+            clip.assign(640 * 100, valueOf(RING, 0));
+            AUDIO_PLAY_PRM request = {};
+            request.audioBuf = clip.data();
+            request.audioDataLen = clip.size() * sizeof(i16);
+            request.audioPlayType = 1;
+            request.enType = AUDIO_CLIP_RAW;
+            request.sampleRate = 16000;
+            EXPECT_EQ(isOn ? Audio_drvSetPlayParam(0, &request) : Audio_drvStopPlayAudio(0), 0);
+        }
+    }
+
+    /** 40 ms pass. */
+    void feed()
+    {
+        tick++;
+        if (isActive[LOOPBACK]) {
+            AUDIO_LOOP_RING &ring = status.upLine[1].loopRing;
+            std::ranges::fill_n(reinterpret_cast<i16 *>(ring.slot[ring.wIdx]), 320,
+                                valueOf(LOOPBACK, tick));
+            ring.wIdx = (ring.wIdx + 1) % ring.slotCnt;
+        }
+        if (isActive[TALKBACK])
+            for (u32 i = 0; i < 2; i++) {
+                TALKBACK_POOL &pool = para.talkBackPool;
+                std::ranges::fill(pool.in[pool.HostWIdx], codeOf(TALKBACK, tick));
+                pool.HostWIdx = (pool.HostWIdx + 1) % TALKBACK_FRAME_CNT;
+            }
+        AUDIO_STREAM_SOUND &sound = line.stAudTbDn;
+        if (isActive[STREAM] && sound.fill + 320 <= sizeof(sound.data)) {
+            std::fill_n(sound.data + sound.fill, 320, codeOf(STREAM, tick));
+            sound.fill += 320;
+        }
+    }
+
+    /** The last sample of the next frame; 0 for none. */
+    i16 next(AUDIO_GET_DATA getData = Audio_drvGetPlayData)
+    {
+        void *data;
+        u32 len, sampleRate;
+        if (getData(0, &data, &len, &sampleRate) != 0)
+            return 0;
+        EXPECT_EQ(len, dsp::audioFrameBytes(sampleRate));
+        return static_cast<i16 *>(data)[len / 2 - 1];
+    }
+
+    /** What shall be heard now. */
+    i16 expected() const
+    {
+        if (isActive[RING])
+            return valueOf(RING, 0);
+        for (Source live : {STREAM, TALKBACK})
+            if (isActive[live])
+                return valueOf(live, tick);
+        return isActive[LOOPBACK] ? valueOf(LOOPBACK, tick - 2) : 0;
+    }
+
+    static u8 codeOf(Source source, u32 tick) { return 0x20 * source + tick % 0x20; }
+    static i16 valueOf(Source source, u32 tick)
+    {
+        u8 code = codeOf(source, tick);
+        i16 value;
+        G711DEC_Decode(AUDIO_ENC_TYPE_G711A, 1, &value, &code);
+        return value;
+    }
+
+    AUDIO_DNLINE_CHN &line = status.dnLine[0];
+    std::array<bool, SOURCES> isActive = {};
+    std::vector<i16> clip;
+    u32 tick = 0;
+};
+
+} // namespace
+
+TEST(PlaySources, AreHeardByTheirRankInWhateverOrderTheyStart)
+{
+    LiveBoard host;
+    std::array order = {LiveBoard::LOOPBACK, LiveBoard::TALKBACK, LiveBoard::STREAM,
+                        LiveBoard::RING};
+    auto checkTop = [&] {
+        for (u32 i = 0; i < 12; i++) {
+            host.feed();
+            i16 expected = host.expected();
+            i16 sample = host.next();
+            ASSERT_TRUE(sample == expected || i < 2) << "in turn " << i; // the loop-back's reserve
+        }
+    };
+    do {
+        for (bool isOn : {true, false})
+            for (LiveBoard::Source source : order) {
+                host.set(source, isOn);
+                ASSERT_NO_FATAL_FAILURE(checkTop()) << source << (isOn ? " on" : " off");
+            }
+    } while (std::ranges::next_permutation(order).found);
+}
+
+TEST(PlaySources, StayLiveUnderOneThatIsSilent)
+{
+    LiveBoard host;
+    host.set(LiveBoard::LOOPBACK, true);
+    host.set(LiveBoard::TALKBACK, true);
+    host.line.stAudTbDn.active = 1; // as with a stream that has pictures alone
+    for (u32 i = 0; i < 100; i++) {
+        host.feed();
+        ASSERT_EQ(host.next(), 0);
+    }
+    host.line.stAudTbDn.active = 0;
+    host.feed();
+    EXPECT_EQ(host.next(), host.expected());
+    host.set(LiveBoard::TALKBACK, false);
+    host.feed();
+    EXPECT_EQ(host.next(), host.expected());
+}
+
+TEST(PlaySources, AreMixedByTheHostsPriorities)
+{
+    LiveBoard host;
+    AUDIO_AMER_CHN &mixer = host.status.stAmer[0];
+    mixer.bEnable = 1;
+    mixer.mainVolume = AUDIO_VOLUME_MAX;
+    mixer.subVolume = 40;
+    for (LiveBoard::Source source :
+         {LiveBoard::LOOPBACK, LiveBoard::TALKBACK, LiveBoard::STREAM, LiveBoard::RING})
+        host.set(source, true);
+    auto mix = [&] {
+        host.feed();
+        return host.next(Audio_drvGetAmerPlayData);
+    };
+    EXPECT_EQ(mix(), 0) << "no priority, no sound";
+
+    const i32 ring = host.valueOf(LiveBoard::RING, 0);
+    mixer.priority[AUDIO_MIX_RING] = 3;
+    EXPECT_EQ(mix(), ring * 75 / 100);
+    mixer.priority[AUDIO_MIX_TALKBACK] = 5;
+    mixer.priority[AUDIO_MIX_STREAM] = 2;
+    for (u32 i = 0; i < 40; i++) {
+        i16 sample = mix();
+        ASSERT_EQ(sample,
+                  host.valueOf(LiveBoard::TALKBACK, host.tick) * 75 / 100 + ring * 30 / 100);
+    }
+    host.set(LiveBoard::RING, false);
+    for (u32 i = 0; i < 4; i++) {
+        i16 sample = mix();
+        ASSERT_EQ(sample, host.valueOf(LiveBoard::TALKBACK, host.tick) * 75 / 100 +
+                              host.valueOf(LiveBoard::STREAM, host.tick) * 30 / 100);
+    }
+    host.set(LiveBoard::TALKBACK, false);
+    EXPECT_EQ(mix(), host.valueOf(LiveBoard::STREAM, host.tick) * 75 / 100);
+}
+
+TEST(PlaySources, HaveNoGapsWhateverTheCodec)
+{
+    LiveBoard host;
+    const Samples samples = test::tone(500, 8000, 64 * 1024);
+    AUDIO_CODEC_HNDL encoder = {};
+    std::array<u8, AUDIO_ENC_OUT_SIZE> coded;
+    std::array<u8, AUDIO_ENC_WORK_SIZE> work;
+    encoder.outAddr = coded.data();
+    encoder.outSize = coded.size();
+    encoder.workBuf = work.data();
+    encoder.workSize = work.size();
+    Audio_DrvEncReister(&encoder);
+    for (u32 enType : {AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_G726, AUDIO_ENC_TYPE_AAC}) {
+        SCOPED_TRACE(enType);
+        std::vector<u8> stream;
+        for (u32 i = 0; i + 320 <= samples.size(); i += 320) {
+            encoder.enType = enType;
+            encoder.inAddr = reinterpret_cast<const u8 *>(&samples[i]);
+            encoder.inLen = 640;
+            if (Audio_drvProcess(0, &encoder) == 0)
+                stream.insert(stream.end(), encoder.outAddr, encoder.outAddr + encoder.outLen);
+        }
+        AUDIO_STREAM_SOUND &sound = host.line.stAudTbDn;
+        host.set(LiveBoard::STREAM, true);
+        sound.enType = enType;
+        Samples played;
+        for (std::span<const u8> rest = stream; rest.size() >= 200; rest = rest.subspan(200)) {
+            std::ranges::copy(rest.first(200), sound.data + sound.fill);
+            sound.fill += 200;
+            void *data;
+            u32 len, sampleRate;
+            while (Audio_drvGetPlayData(0, &data, &len, &sampleRate) == 0)
+                played.insert(played.end(), static_cast<i16 *>(data),
+                              static_cast<i16 *>(data) + len / 2);
+        }
+        EXPECT_GT(played.size() + 4096, samples.size());
+        EXPECT_GT(test::strength(std::span(played).subspan(4096, 48000), 500, 8000), 7000);
+        host.set(LiveBoard::STREAM, false);
+    }
+}
