@@ -13,6 +13,7 @@
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
+#include "sound.h"
 #include "streams.h"
 
 namespace {
@@ -23,6 +24,8 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
     if (info->type == STREAM_ELEMENT_REC_IFRAME_INFO)
         fprintf(stderr, "camera %u: key frame of %u bytes recorded\n", info->channel,
                 static_cast<REC_IF_INFO *>(data)->length);
+    else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
+        Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
     else
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
@@ -72,7 +75,9 @@ int main(int argc, char **argv)
         fprintf(stderr, "the library does not load\n");
         return 1;
     }
-    Streams streams(*para, argc > 2 ? argv[2] : "");
+    const char *folder = argc > 2 ? argv[2] : "";
+    Streams streams(*para, folder);
+    Sound sound(*para, folder);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
         return 1;
@@ -82,6 +87,8 @@ int main(int argc, char **argv)
     startCameras(cameras);
     for (u32 chan = 0; chan < cameras; chan++)
         streams.start(chan);
+    sound.startTalk();
+    sound.ring();
 
     using Clock = std::chrono::steady_clock;
     auto start = Clock::now();
@@ -89,10 +96,12 @@ int main(int argc, char **argv)
     while (Clock::now() < start + std::chrono::seconds(seconds) &&
            sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
         streams.drain();
+        sound.drain();
         SoftDog_tskProc();
     }
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
+    sound.stopTalk();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
 

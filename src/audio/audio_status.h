@@ -247,7 +247,7 @@ constexpr u32 audioFrameBytes(u32 sampleRate)
     return sampleRate / AUDIO_FRAMES_PER_SECOND * 2;
 }
 
-/** Whether the host has asked for the channel before DSP-init. */
+/** Whether the channel exists: the host has asked for it before DSP-init. */
 inline bool hasAudioChannel(u32 chan)
 {
     return chan < g_stAudioDrvStatus.stAudAttr.chnNum;

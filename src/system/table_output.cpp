@@ -1,0 +1,26 @@
+#include "system/table_output.h"
+
+#include <cstdarg>
+#include <cstring>
+
+#include "platform/log.h"
+
+void dsp::TableOutput::print(const char *format, ...) const
+{
+    char text[512];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof(text), format, arguments);
+    va_end(arguments);
+    if (file)
+        fputs(text, file);
+    else
+        LOG_TABLE("%s", text);
+}
+
+void dsp::TableOutput::printHeading(const char *title) const
+{
+    char rule[128];
+    memset(rule, title[0], sizeof(rule));
+    print("%s%.*s\n", title, headingWidth - int(strlen(title)), rule);
+}
