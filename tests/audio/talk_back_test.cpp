@@ -1,10 +1,11 @@
 // Talk on its way from the microphone to the host's ring.
 #include <gtest/gtest.h>
 
+#include <complex>
+#include <numbers>
 #include <thread>
 
 #include "audio/signal/audio_volume.h"
-#include "board/device/control.h"
 #include "tests/audio/talk_host.h"
 
 namespace {

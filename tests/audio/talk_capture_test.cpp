@@ -2,10 +2,8 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
-#include <fstream>
 
 #include "board/device/control.h"
-#include "platform/file.h"
 #include "tests/audio/talk_host.h"
 
 namespace {
@@ -33,10 +31,9 @@ std::vector<i16> takeLoop(AUDIO_LOOP_RING &ring, u32 frames)
     return samples;
 }
 
-std::vector<i16> readDump(const std::string &name)
+std::vector<i16> readSamples(const std::string &name)
 {
-    std::ifstream file(board::machinePath(dsp::dataFolder + name), std::ios::binary);
-    const std::vector<char> bytes(std::istreambuf_iterator<char>(file), {});
+    const std::vector<u8> bytes = readDump(name);
     std::vector<i16> samples(bytes.size() / sizeof(i16));
     memcpy(samples.data(), bytes.data(), samples.size() * sizeof(i16));
     return samples;
@@ -114,7 +111,7 @@ TEST(Capture, FeedsSpeechBesideTalk)
     host.hear(25 * 320); // more than the buffers of a block hold
     host.microphone.kwsEnable = 0;
     host.hear(10 * 320);
-    const std::vector<i16> speech = readDump("Audio_16KAsrbeforeAlc_Chn0.pcm");
+    const std::vector<i16> speech = readSamples("Audio_16KAsrbeforeAlc_Chn0.pcm");
     ASSERT_GT(speech.size(), 20 * 640);
     EXPECT_NEAR(test::strength(speech, 440, AUDIO_DEVICE_RATE), 8000, 400);
 }
@@ -129,7 +126,7 @@ TEST(Capture, RecordsWhenNobodyListens)
     EXPECT_TRUE(waitUntil([&] { return host.microphone.dumpPcm.count >= 10; }));
     host.microphone.dumpPcm.enable = 0;
     EXPECT_TRUE(waitUntil([&] { return host.microphone.aiStopped == 1; }));
-    const std::vector<i16> recorded = readDump("Audio_UpLine_chn0.pcm");
+    const std::vector<i16> recorded = readSamples("Audio_UpLine_chn0.pcm");
     EXPECT_EQ(recorded.size(), host.microphone.dumpPcm.count * frameSamples);
     EXPECT_TRUE(hasTone(recorded, 440));
 }

@@ -2,8 +2,7 @@
 // switch listeners on in the state, as the host's commands do.
 #pragma once
 
-#include <complex>
-#include <numbers>
+#include <fstream>
 
 #include "audio/audio_status.h"
 #include "audio/signal/audio_aec.h"
@@ -13,10 +12,19 @@
 #include "audio/signal/audio_resample.h"
 #include "audio/talk/up_line.h"
 #include "board/audio/control.h"
+#include "board/device/control.h"
+#include "platform/file.h"
 #include "system/soc_start.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
+
+/** A file that the library has written into its folder. */
+inline std::vector<u8> readDump(const std::string &name)
+{
+    std::ifstream file(board::machinePath(dsp::dataFolder + name), std::ios::binary);
+    return std::vector<u8>(std::istreambuf_iterator<char>(file), {});
+}
 
 struct TalkHost : TestHost {
     explicit TalkHost(u32 boardType = 108, u32 channels = 1) : TestHost(boardType)

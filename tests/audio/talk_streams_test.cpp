@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "audio/codec/g711.h"
+#include "encode/venc_pack.h"
 #include "tests/audio/talk_host.h"
 #include "tests/support/stream_reader.h"
 
@@ -14,6 +15,7 @@ struct StreamHost : TalkHost {
     explicit StreamHost(AUDIO_ENC_TYPE codec)
     {
         para.encChnCnt = 2;
+        para.mainPackFlag |= STREAM_PACK_MP4;
         addPools();
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++)
             for (u32 dev = 0; dev < 2; dev++) {
@@ -85,4 +87,26 @@ TEST(StreamSound, HasEvenTimesWhateverTheCoderCollects)
         }
         return std::ranges::search_n(steps, 5, 1024U).size() == 5;
     });
+}
+
+TEST(StreamSound, IsRecordedWithoutPicturesToo)
+{
+    StreamHost host(AUDIO_ENC_TYPE_G711A);
+    AUDIO_STREAM_PACK &stream = host.microphone.streamTbl[0][0];
+    stream.enable = stream.rtp = stream.mp4 = 1;
+    host.microphone.stAudTb.rtpPack = host.microphone.stAudTb.mp4Pack = 1;
+    host.microphone.dumpPacked.enable = 1;
+    host.record([&] { return host.live(0, 0).size() > 10000; });
+    host.microphone.dumpPacked.enable = 0; // the index comes without a further frame
+    VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[0][0];
+    EXPECT_TRUE(waitUntil([&] {
+        dsp::MutexGuard guard(packer.lock);
+        return packer.parts == 0;
+    }));
+
+    test::StreamReader &reader = test::streamReader();
+    const test::Film film = reader.readFilm(readDump("venc_stream_0_0.mp4"));
+    EXPECT_EQ(std::ranges::count(film.tracks, AUDIO_TALK_RATE, &test::Film::Track::sampleRate), 1);
+    EXPECT_EQ(joinPackets(film.packets, false),
+              joinPackets(reader.readRtpSound(host.live(0, 0)), false));
 }

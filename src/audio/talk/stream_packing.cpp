@@ -159,11 +159,8 @@ void Audio_drvFrameMp4Pack(u32 chan, MUX_IN_DATA_BUFF &in)
         return;
     if (!isRecording)
         isRecording = dsp::beginMp4(0, chan, VENC_MP4_SOUND) == 0;
-    i32 result = isRecording ? dsp::appendMp4(0, chan, in) : -1;
-    if (result == -1) { // the pictures have ended the file
-        isRecording = false;
-        up.dumpPacked.enable = 0;
-    }
+    if (!isRecording || dsp::appendMp4(0, chan, in) == -1)
+        up.dumpPacked.enable = 0; // as when the pictures have ended the file
 }
 
 } // namespace
