@@ -7,7 +7,7 @@ EMULATOR = $(if $(filter armv7%,$(shell uname -m)),,qemu-arm)
 
 run: build
 	@mkdir -p out
-	$(EMULATOR) build/armv7/host/host 10 out > out/console.txt
+	BOARD_SCENE=host/visitor.scene $(EMULATOR) build/armv7/host/host 10 out > out/console.txt
 
 test: build
 	ctest --preset armv7

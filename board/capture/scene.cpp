@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "board/capture/control.h"
+#include "board/device/scene_file.h"
 #include "picture/colour_pixel.h"
 
 namespace board {
@@ -31,9 +32,9 @@ constexpr Colour timeZero = {32};
 struct Scene {
     std::mutex lock;
     bool isMoving = true;
-    u32 infraredShift = 44; // a distance of 0.9 m in the factory's calibration
-    std::vector<FaceTile> faces;
-    std::vector<u8> picture; // NV12 in place of bars and square
+    u32 infraredShift = 44;                     // a distance of 0.9 m in the factory's calibration
+    std::optional<std::vector<FaceTile>> faces; // none: those of the scene file
+    std::vector<u8> picture;                    // NV12 in place of bars and square
     u32 pictureWidth = 0;
     u32 pictureHeight = 0;
 };
@@ -150,7 +151,7 @@ void paintScene(const Picture &picture, u64 frame, u64 timeUs, const CameraView 
         paintBars(painter, frame, shift);
     else
         paintPicture(painter, picture, view, shift);
-    for (FaceTile face : scene.faces) {
+    for (FaceTile face : scene.faces ? *scene.faces : sceneFile().faces) {
         face.x += shift;
         paintFace(face, [&](const Region &region, u8 luma) { painter.fill(region, {luma}); });
     }

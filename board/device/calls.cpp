@@ -48,6 +48,11 @@ void count(std::string_view function)
     found->second++;
 }
 
+std::string itemName(const char *function, u32 item)
+{
+    return std::string(function) + " " + std::to_string(item);
+}
+
 } // namespace
 
 std::optional<i32> noteCall(const char *function, std::span<const u8> argument)
@@ -67,7 +72,7 @@ std::optional<i32> noteItem(const char *function, u32 item, std::span<const u8> 
     std::ranges::copy(argument, record.begin() + sizeof(item));
     if (auto refused = noteCall(function, std::span<const u8>(record)))
         return refused;
-    return countCall((std::string(function) + " " + std::to_string(item)).c_str());
+    return countCall(itemName(function, item).c_str());
 }
 
 std::optional<i32> noteSetting(const char *function, u32 path, u32 parameter, const void *record,
@@ -84,6 +89,13 @@ std::optional<i32> countCall(const char *function)
     std::lock_guard guard(record.lock);
     count(function);
     return takeFailure(function);
+}
+
+std::optional<i32> countItem(const char *function, u32 item)
+{
+    if (auto refused = countCall(function))
+        return refused;
+    return countCall(itemName(function, item).c_str());
 }
 
 u32 Call::word(size_t offset) const

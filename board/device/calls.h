@@ -40,6 +40,9 @@ std::optional<i32> noteSetting(const char *function, u32 path, u32 parameter, co
 /** For calls that come with every frame or oftener: counts without a copy. */
 std::optional<i32> countCall(const char *function);
 
+/** The same with an item of its own, for which alone a failure can be ordered, too. */
+std::optional<i32> countItem(const char *function, u32 item);
+
 /** Answers as the C library does: -1, and why in errno. An ordered failure may leave that open. */
 inline int failWith(int error)
 {

@@ -7,6 +7,7 @@
 #include <iterator>
 
 #include "board/device/control.h"
+#include "board/device/scene_file.h"
 
 namespace board {
 namespace {
@@ -89,8 +90,11 @@ SOC_FACTORY_RECORD makeFactoryRecord()
 
 CPLD_HW_INFO &hardware()
 {
-    const char *chosen = getenv("BOARD_TYPE");
-    static CPLD_HW_INFO record = makeHardware(chosen ? atoi(chosen) : defaultBoard);
+    static CPLD_HW_INFO record = [] {
+        sceneFile(); // a mistake in it shows before anything has started
+        const char *chosen = getenv("BOARD_TYPE");
+        return makeHardware(chosen ? atoi(chosen) : defaultBoard);
+    }();
     return record;
 }
 

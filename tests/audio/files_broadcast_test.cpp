@@ -1,7 +1,6 @@
 // Announcements beside other sounds: files that go on unheard, and the live stream.
 #include "audio/files/audio_broadcast.h"
 
-#include "audio/play/audio_ring.h"
 #include "audio/play/source_choice.h"
 #include "tests/audio/play_board.h"
 #include "tests/support/sound.h"
@@ -23,18 +22,6 @@ i16 nextFrame()
 {
     const Samples samples = nextSamples();
     return samples.empty() ? 0 : samples.front();
-}
-
-void playClip(u32 frames)
-{
-    const Samples samples(frames * 640, -1);
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = samples.data();
-    clip.audioDataLen = samples.size() * sizeof(i16);
-    clip.enType = AUDIO_CLIP_RAW;
-    clip.sampleRate = 16000;
-    clip.audioPlayType = 1;
-    EXPECT_EQ(Audio_drvSetPlayParam(0, &clip), 0);
 }
 
 } // namespace
@@ -61,12 +48,12 @@ TEST(Broadcast, GoesOnUnheardUnderARing)
     for (i16 i = 2; i <= 5; i++)
         EXPECT_TRUE(waitUntil([i] { return nextFrame() == i; }));
 
-    playClip(5);
+    playClip(0, Samples(5 * 640, -1));
     for (u32 i = 0; i < 5 + 5; i++)
         EXPECT_LE(nextFrame(), 0); // with the silence behind it
     EXPECT_EQ(nextFrame(), 16);
     EXPECT_EQ(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).size(), 1U); // the ring's
-    playClip(20);
+    playClip(0, Samples(20 * 640, -1));
     for (u32 i = 0; i < 20; i++)
         EXPECT_EQ(nextFrame(), -1);
     auto end = TestHost::waitFor(STREAM_ELEMENT_AUDIO_PLAY_END).as<AUDIO_PLAY_END_INFO>();
@@ -151,7 +138,7 @@ TEST(RingList, GivesWayToAClip)
     piece.audioDataLen = samples.size() * sizeof(i16);
     ASSERT_EQ(Audio_drvSetQueRingPlayParam(0, &piece), 0);
     EXPECT_TRUE(waitUntil([] { return nextFrame() == 400; }));
-    playClip(1);
+    playClip(0, Samples(1 * 640, -1));
     auto end = TestHost::waitFor(STREAM_ELEMENT_AUDIO_PLAY_END).as<AUDIO_PLAY_END_INFO>();
     EXPECT_EQ(end.fileID, 3U);
     EXPECT_EQ(end.playEnd, 0U);

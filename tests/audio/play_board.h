@@ -9,6 +9,7 @@
 #include "audio/audio_status.h"
 #include "audio/files/audio_broadcast.h"
 #include "audio/files/ring_list.h"
+#include "audio/play/audio_ring.h"
 #include "audio/play/down_line.h"
 #include "audio/signal/audio_agc.h"
 #include "audio/signal/audio_alc.h"
@@ -66,6 +67,18 @@ public:
 private:
     std::jthread thread_;
 };
+
+/** Plays samples of 16,000 Hz as a clip. */
+inline void playClip(u32 chan, const Samples &samples)
+{
+    AUDIO_PLAY_PRM clip = {};
+    clip.audioBuf = samples.data();
+    clip.audioDataLen = samples.size() * sizeof(i16);
+    clip.enType = AUDIO_CLIP_RAW;
+    clip.sampleRate = 16000;
+    clip.audioPlayType = 1;
+    EXPECT_EQ(Audio_drvSetPlayParam(chan, &clip), 0);
+}
 
 /** What the highest volume makes of samples. */
 inline Samples atFullVolume(Samples samples)

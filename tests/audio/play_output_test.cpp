@@ -1,26 +1,12 @@
 // Speaker and line output under the playback threads: when they run, and what comes to them.
-#include "audio/play/audio_ring.h"
-
 #include "audio/signal/audio_eq.h"
 #include "board/device/control.h"
-#include "board/memory/control.h"
 #include "tests/audio/play_board.h"
 #include "tests/support/sound.h"
 
 namespace {
 
 constexpr u32 closingTime = 700; // milliseconds: the threads wait for 600
-
-void playClip(u32 chan, const Samples &samples)
-{
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = samples.data();
-    clip.audioDataLen = samples.size() * sizeof(i16);
-    clip.enType = AUDIO_CLIP_RAW;
-    clip.sampleRate = 16000;
-    clip.audioPlayType = 1;
-    EXPECT_EQ(Audio_drvSetPlayParam(chan, &clip), 0);
-}
 
 void waitForEnd()
 {

@@ -105,6 +105,9 @@ TEST(Ring, IsPlayedToTheLastSample)
         EXPECT_NEAR(heard(0).size(), 2000, 20);
     }
 
+    const Clip noSound(AUDIO_ENC_TYPE_MP3, 0, Bytes(5000));
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &noSound), 0);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
     const Clip mp3(AUDIO_ENC_TYPE_MP3, 0, test::mp3Tone(500, 44100, 60));
     board::clearPlayedSound(0);
     ASSERT_EQ(Audio_drvSetPlayParam(0, &mp3), 0);

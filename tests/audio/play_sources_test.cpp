@@ -4,7 +4,6 @@
 #include <array>
 
 #include "audio/codec/g711.h"
-#include "audio/play/audio_ring.h"
 #include "audio/play/mixing.h"
 #include "audio/play/talk_sources.h"
 #include "tests/audio/play_board.h"
@@ -42,14 +41,10 @@ struct LiveBoard : PlayBoard {
             line.stAudTbDn.active = isOn;
             break;
         default:
-            clip.assign(640 * 100, valueOf(RING, 0));
-            AUDIO_PLAY_PRM request = {};
-            request.audioBuf = clip.data();
-            request.audioDataLen = clip.size() * sizeof(i16);
-            request.audioPlayType = 1;
-            request.enType = AUDIO_CLIP_RAW;
-            request.sampleRate = 16000;
-            EXPECT_EQ(isOn ? Audio_drvSetPlayParam(0, &request) : Audio_drvStopPlayAudio(0), 0);
+            if (isOn)
+                playClip(0, Samples(640 * 100, valueOf(RING, 0)));
+            else
+                EXPECT_EQ(Audio_drvStopPlayAudio(0), 0);
         }
     }
 
@@ -109,7 +104,6 @@ struct LiveBoard : PlayBoard {
 
     AUDIO_DNLINE_CHN &line = status.dnLine[0];
     std::array<bool, SOURCES> isActive = {};
-    std::vector<i16> clip;
     u32 tick = 0;
 };
 

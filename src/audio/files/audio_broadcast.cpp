@@ -67,8 +67,10 @@ i32 Audio_drvSetBroadcastParam(u32 chan, AUDIO_BROADCAST_PRM *prm)
                   lastPriority, prm->priority);
         return -1;
     }
+    const u32 interrupted =
+        isOther && bcActive ? lastFile : 0; // not one that was played to its end
     if (isOther) {
-        broadcast.interruptFileID = bcActive ? lastFile : 0;
+        broadcast.interruptFileID = interrupted;
         broadcast.player.reset();
     }
     broadcast.bcFileID = prm->fileID;
@@ -77,8 +79,8 @@ i32 Audio_drvSetBroadcastParam(u32 chan, AUDIO_BROADCAST_PRM *prm)
     dsp::FilePlayer::Node *node = broadcast.player.reserve();
     guard.unlock();
 
-    if (isOther)
-        LOG_WARN("Chan(%d), Interrupt audio!!! interruptFileID %d, fileID %d", chan, lastFile,
+    if (interrupted)
+        LOG_WARN("Chan(%d), Interrupt audio!!! interruptFileID %d, fileID %d", chan, interrupted,
                  prm->fileID);
     prm->result = node ? AUDIO_PIECE_QUEUED : AUDIO_PIECE_LIST_FULL;
     if (node && !broadcast.player.add(*node, piece)) {

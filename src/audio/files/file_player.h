@@ -67,7 +67,7 @@ private:
     const FilePlayerKind *kind_;
     std::mutex *lock_;
     AUDIO_DUMP *dump_;
-    SAL_QUE *pushQue_; // free nodes
+    SAL_QUE *pushQue_; // free nodes. The queues have locks of their own, the innermost ones
     SAL_QUE *pullQue_; // those with pieces
     Node nodes_[3];    // two wait while one is played
     AUDIO_CODEC_HNDL decoder_;

@@ -148,19 +148,5 @@ i32 Audio_drvClearRingPlayFlag(u32 chan)
 
 i32 Audio_drvStopQueRingPlayAudio(u32 chan)
 {
-    if (!dsp::hasAudioChannel(chan)) {
-        LOG_ERROR("over AUD_CHN_IDX_MAX!");
-        return -1;
-    }
-    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
-    {
-        std::lock_guard guard(ring.lock);
-        if (ring.ringQueMode) {
-            players[chan].reset();
-            dsp::leaveSpeaker(ring);
-        }
-    }
-    LOG_INFO("=========================== Audio_drvStopPlayAudio chan %d =====================",
-             chan);
-    return 0;
+    return dsp::stopRing(chan, true);
 }

@@ -47,7 +47,7 @@ struct ClipCoding {
     u32 stepLen; // 0: samples, which are taken frame by frame
 };
 constexpr ClipCoding codings[] = {
-    {0, 44, 0},
+    {0, 44, 0}, // samples of a wave file
     {AUDIO_CLIP_RAW, 0, 0},
     {AUDIO_ENC_TYPE_G711U, 0, unitLen},
     {AUDIO_ENC_TYPE_G711A, 0, unitLen},
@@ -221,6 +221,26 @@ void dsp::leaveSpeaker(AUDIO_RING &ring)
     ring.enType = ring.dataLen = ring.frmNum = ring.loopCnt = 0;
 }
 
+i32 dsp::stopRing(u32 chan, bool isList)
+{
+    if (!hasAudioChannel(chan)) {
+        LOG_ERROR("over AUD_CHN_IDX_MAX!");
+        return -1;
+    }
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    {
+        std::lock_guard guard(ring.lock);
+        if (ring.ringQueMode == isList) {
+            if (isList)
+                Audio_drvClearRingPlayFlag(chan);
+            leaveSpeaker(ring);
+        }
+    }
+    LOG_INFO("=========================== Audio_drvStopPlayAudio chan %d =====================",
+             chan);
+    return 0;
+}
+
 void dsp::tellCutOff(u32 chan, const CutOffSound &cutOff)
 {
     if (cutOff.isSpeech)
@@ -326,19 +346,7 @@ i32 Audio_drvStopPlayAudio(u32 chan)
 
 i32 Audio_drvStopRingPlayAudio(u32 chan)
 {
-    if (!dsp::hasAudioChannel(chan)) {
-        LOG_ERROR("over AUD_CHN_IDX_MAX!");
-        return -1;
-    }
-    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
-    {
-        std::lock_guard guard(ring.lock);
-        if (!ring.ringQueMode)
-            dsp::leaveSpeaker(ring);
-    }
-    LOG_INFO("=========================== Audio_drvStopPlayAudio chan %d =====================",
-             chan);
-    return 0;
+    return dsp::stopRing(chan, false);
 }
 
 i32 Audio_drvControlPlayAudio(u32 chan, const u32 *enable)
@@ -350,7 +358,7 @@ i32 Audio_drvControlPlayAudio(u32 chan, const u32 *enable)
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     {
         std::lock_guard guard(ring.lock);
-        if (ring.rank.playType == 0) // nothing to pause or to resume
+        if (ring.rank.playType == 0) // else it would be ended, with an event
             return -1;
         ring.ringPlaying = *enable;
     }

@@ -39,4 +39,7 @@ void leaveSpeaker(AUDIO_RING &ring);
 /** Tells speech and host of it, when the lock is free again. */
 void tellCutOff(u32 chan, const CutOffSound &cutOff);
 
+/** Ends a list of pieces, or a clip, without an event. */
+i32 stopRing(u32 chan, bool isList);
+
 } // namespace dsp

@@ -52,7 +52,7 @@ bool FrameDecoder::decode(u32 chan, u32 enType, const void *data, u32 length, u3
 
 void *FrameDecoder::take(u32 length)
 {
-    if (codec.outLen - taken_ < length)
+    if (length == 0 || codec.outLen - taken_ < length) // 0: MP3 that has told no format yet
         return nullptr;
     taken_ += length;
     return codec.outAddr + taken_ - length;

@@ -89,9 +89,9 @@ i32 Audio_drvAmerDataProcess(u32 chan, u32 input, const void *data, u32 len, u32
     AUDIO_AMER_CHN &mixer = g_stAudioDrvStatus.stAmer[chan];
     Frame resampled, levelled;
     if (sampleRate != AUDIO_DEVICE_RATE) {
-        if (Audio_drvResampleTo16KProc(&resamplers[input], data, len, sampleRate, resampled,
-                                       &len) != 0) {
-            LOG_ERROR("Ring Audio_resampleProc err ret = %d", -1);
+        if (i32 result = Audio_drvResampleTo16KProc(&resamplers[input], data, len, sampleRate,
+                                                    resampled, &len)) {
+            LOG_ERROR("Ring Audio_resampleProc err ret = %d", result);
             return -1;
         }
         data = resampled;

@@ -120,7 +120,9 @@ const void *finishFrame(u32 chan, u32 sampleRate, const void *frame, Frame (&ste
 
 i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len)
 {
-    if (!data || *len == 0) {
+    const u32 sampleRate = g_stAudioDrvStatus.procPrm[chan].dnRate;
+    const u32 length = dsp::audioFrameBytes(sampleRate);
+    if (!data || *len == 0 || length == 0) {
         LOG_ERROR("==== length of data is %d or Data is NULL ======", *len);
         return -1;
     }
@@ -133,8 +135,6 @@ i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len)
     player.isOpen[output] = true;
     line.aoChan = output;
 
-    const u32 sampleRate = g_stAudioDrvStatus.procPrm[chan].dnRate;
-    const u32 length = dsp::audioFrameBytes(sampleRate);
     for (auto *samples = static_cast<const u8 *>(data); *len >= length; samples += length) {
         const void *frame = samples;
         Frame steps[3];

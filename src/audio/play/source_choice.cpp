@@ -32,7 +32,7 @@ constexpr dsp::PlaySource sources[] = {
      true},
     {AUDIO_CUR_REALTIME_BROADCAST, AUDIO_MIX_REALTIME_BROADCAST, "real time broadcast",
      [](Line &line) { return line.rtbcActive == 1; }, Audio_drvGetRealtimeBroadcastData,
-     Audio_drvGiveUpRealtimeBroadcastData, false},
+     Audio_drvGiveUpRealtimeBroadcastData, true},
     {AUDIO_CUR_BROADCAST, AUDIO_MIX_BROADCAST, "broadcast",
      [](Line &line) { return line.bcActive == 1; }, Audio_drvGetBroadcastData,
      Audio_drvGiveUpBroadcastData, false},
@@ -64,7 +64,8 @@ i32 Audio_drvGetPlayData(u32 chan, void **data, u32 *len, u32 *sampleRate)
         const i32 result = source.getData(chan, data, len, sampleRate);
         if (result != 0 && !source.isActive(line)) // it has ended
             continue;
-        LOG_DEBUG("Audio Dn get %s data <chan: %d>", source.name, chan);
+        if (result == 0)
+            LOG_DEBUG("Audio Dn get %s data <chan: %d>", source.name, chan);
         dsp::giveUpOthers(chan, &source, nullptr, result == 0);
         return result;
     }

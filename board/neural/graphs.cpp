@@ -1,0 +1,28 @@
+// The graphs that the engine has.
+#include "board/neural/face_graphs.h"
+#include "board/soc/code_graph.h"
+#include "board/soc/face_graphs.h"
+
+namespace board {
+namespace {
+
+constexpr GraphRow rows[] = {
+    {QRN_MODEL_FACE, SOC_GRAPH_LIVE, findLiveFaces},
+    {QRN_MODEL_FACE, SOC_GRAPH_FEATURE, extractFeature},
+    {QRN_MODEL_FACE, SOC_GRAPH_PICTURE, modelPicture},
+    {QRN_MODEL_FACE, SOC_GRAPH_HELMET, lookForHelmet},
+    {QRN_MODEL_FACE, SOC_GRAPH_SPARE, nullptr},
+    {QRN_MODEL_CODE, SOC_GRAPH_CODE, nullptr}, // it can be created, but reads nothing yet
+};
+
+} // namespace
+
+const GraphRow *findGraphRow(u32 kind, u32 id)
+{
+    for (const GraphRow &row : rows)
+        if (row.kind == kind && row.id == id)
+            return &row;
+    return nullptr;
+}
+
+} // namespace board
