@@ -1,8 +1,6 @@
 // Talk on its way from the microphone to the host's ring.
 #include <gtest/gtest.h>
 
-#include <complex>
-#include <numbers>
 #include <thread>
 
 #include "audio/signal/audio_volume.h"
@@ -12,36 +10,6 @@ namespace {
 
 constexpr u32 voiceHertz = 440, echoHertz = 1000;
 constexpr u32 unitBytes = 2 * TALKBACK_FRAME_SIZE;
-
-std::vector<i16> decode(AUDIO_ENC_TYPE codec, std::span<const u8> bytes)
-{
-    std::vector<u8> output(AUDIO_DEC_OUT_SIZE);
-    AUDIO_CODEC_HNDL decoder = {};
-    decoder.outAddr = output.data();
-    decoder.outSize = output.size();
-    decoder.enType = codec;
-    decoder.inAddr = bytes.data();
-    decoder.inLen = bytes.size();
-    Audio_DrvDecReister(&decoder, AUDIO_DEC_OTHER);
-    EXPECT_EQ(Audio_drvProcess(0, &decoder), 0);
-    auto *samples = reinterpret_cast<const i16 *>(output.data());
-    return {samples, samples + decoder.outLen / sizeof(i16)};
-}
-
-/** A tone in each tenth of a second: its amplitude, and the phase that it would have at the start.
- */
-std::vector<std::complex<double>> traceTone(std::span<const i16> samples, u32 hertz, u32 rate)
-{
-    std::vector<std::complex<double>> trace;
-    const u32 length = rate / 10;
-    for (u32 start = 0; start + length <= samples.size(); start += length) {
-        std::complex<double> sum;
-        for (u32 i = start; i < start + length; i++)
-            sum += std::polar<double>(samples[i], -2 * std::numbers::pi * hertz * i / rate);
-        trace.push_back(2.0 / length * sum);
-    }
-    return trace;
-}
 
 /** Plays a tone on the speaker, which the microphone hears too. */
 class Speaker {
@@ -98,18 +66,16 @@ TEST_P(TalkBack, CarriesTheVoiceWithoutGapOrEcho)
         board::appendSound(board::SoundInput::Microphone,
                            test::tone(voiceHertz, AUDIO_DEVICE_RATE, 5 * AUDIO_DEVICE_RATE));
         host.microphone.stSdkTb.enable = 1;
-        const std::vector<i16> heard = decode(talk.codec, host.hear(talk.bytes));
+        const std::vector<i16> heard = decodeTalk(talk.codec, host.hear(talk.bytes));
         host.microphone.stSdkTb.enable = 0;
 
         ASSERT_GT(heard.size(), talk.rate);
         auto whole = std::span(heard).subspan(talk.rate / 4); // the first tone may begin in it
-        const auto trace = traceTone(whole, voiceHertz, talk.rate);
         const double level = dsp::audioLevel(AUDIO_IN_8K, AUDIO_VOLUME_MAX) / 100.0;
-        EXPECT_NEAR(std::abs(trace[0]), 8000 * level, 600);
+        EXPECT_NEAR(test::strength(whole.first(talk.rate / 10), voiceHertz, talk.rate),
+                    8000 * level, 600);
         EXPECT_LT(test::strength(whole, echoHertz, talk.rate), 80);
-        stray = 0;
-        for (const auto &part : trace)
-            stray = std::max(stray, std::abs(part - trace[0]) / std::abs(trace[0]));
+        stray = test::unsteadiness(whole, voiceHertz, talk.rate);
     }
     EXPECT_LT(stray, talk.tolerance);
     EXPECT_EQ(host.microphone.bypassAec, 1U);
@@ -136,6 +102,6 @@ TEST(TalkBackAgain, BeginsWithNothingOfTheLastTalk)
 
     host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
     host.microphone.stSdkTb.enable = 1;
-    const std::vector<i16> heard = decode(AUDIO_ENC_TYPE_AAC, host.hear(2 * unitBytes));
+    const std::vector<i16> heard = decodeTalk(AUDIO_ENC_TYPE_AAC, host.hear(2 * unitBytes));
     EXPECT_LT(test::strength(std::span(heard).first(2048), oldHertz, 8000), 10);
 }
