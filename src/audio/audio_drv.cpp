@@ -122,7 +122,7 @@ i32 setVolumes()
 
 struct Step {
     i32 (*run)();
-    const char *failure;
+    const char *failure; // log line, with the result
 };
 constexpr Step steps[] = {
     {createDevice, "Audio_halCreateDev !!!"},
@@ -132,7 +132,7 @@ constexpr Step steps[] = {
     {createGainControl, "Audio_drvAgcInit err !!!"},
     {Audio_resampleInit, "Audio_resampleInit err !!!"},
     {createEqualiser, ""},
-    {createMixer, "Audio_drvAmerInit err"},
+    {createMixer, "Audio_drvAmerInit err %d"},
     {setVolumes, ""},
 };
 
@@ -176,8 +176,8 @@ i32 Audio_drvCreate()
         return 0;
     }
     for (; doneCnt < std::size(steps); doneCnt++)
-        if (const Step &step = steps[doneCnt]; step.run() != 0) {
-            LOG_ERROR("%s", step.failure);
+        if (i32 result = steps[doneCnt].run()) {
+            LOG_ERROR(steps[doneCnt].failure, result);
             return -1;
         }
     // The threads, when all that they use is there.
