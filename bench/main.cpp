@@ -80,5 +80,7 @@ int main(int argc, char **argv)
     for (bench::Entry *entry = bench::first; entry; entry = entry->next)
         if (argc < 2 || strcmp(argv[1], entry->name) == 0)
             entry->run();
+    fprintf(stderr,
+            "\nUnder an emulator vector code looks slow: there, instructions count, not times.\n");
     return 0;
 }

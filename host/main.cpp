@@ -9,10 +9,12 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <string>
 
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
+#include "snapshots.h"
 #include "sound.h"
 #include "streams.h"
 
@@ -24,6 +26,8 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
     if (info->type == STREAM_ELEMENT_REC_IFRAME_INFO)
         fprintf(stderr, "camera %u: key frame of %u bytes recorded\n", info->channel,
                 static_cast<REC_IF_INFO *>(data)->length);
+    else if (info->type == STREAM_ELEMENT_JPEG_PIC)
+        keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
     else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
         Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
     else
@@ -75,7 +79,7 @@ int main(int argc, char **argv)
         fprintf(stderr, "the library does not load\n");
         return 1;
     }
-    const char *folder = argc > 2 ? argv[2] : "";
+    std::string folder = argc > 2 ? argv[2] : "";
     Streams streams(*para, folder);
     Sound sound(*para, folder);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
@@ -85,8 +89,10 @@ int main(int argc, char **argv)
     printBoard(*para);
     u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
     startCameras(cameras);
-    for (u32 chan = 0; chan < cameras; chan++)
+    for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
+        takeSnapshot(chan, streams.isUpright(chan), folder);
+    }
     sound.startTalk();
     sound.ring();
 

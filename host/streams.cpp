@@ -78,6 +78,7 @@ Streams::~Streams()
 
 void Streams::start(u32 chan)
 {
+    isUpright_[chan] = true;
     for (const StreamKind &kind : kinds) {
         ENCODER_PARAM param =
             {}; // zeros: H.264, the camera's frame rate, a key frame each 2 seconds
@@ -86,7 +87,8 @@ void Streams::start(u32 chan)
         param.bps = kind.bitRate;
         param.fps = kind.frameRate;
         if (SendCmdToDsp(kind.set, chan, 0, &param) != 0) {
-            param.resolution = ENCODER_RES_1280X720; // the camera's pictures are wide
+            isUpright_[chan] = false;
+            param.resolution = ENCODER_RES_1280X720;
             SendCmdToDsp(kind.set, chan, 0, &param);
         }
         if (SendCmdToDsp(kind.start, chan, 0, nullptr) != 0)

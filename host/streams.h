@@ -22,6 +22,9 @@ public:
     void start(u32 chan);
     void stop(u32 chan);
 
+    /** Whether the pictures of a started camera are higher than wide. */
+    bool isUpright(u32 chan) const { return isUpright_[chan]; }
+
     /** Reads everything that is new. A terminal would send the live streams over the network. */
     void drain();
 
@@ -40,4 +43,5 @@ private:
 
     DSP_INIT_PARA &para_;
     Reader readers_[DSP_MAX_CHN][streamCount];
+    bool isUpright_[DSP_MAX_CHN] = {};
 };

@@ -3,6 +3,8 @@
 
 #include <cstring>
 
+#include "picture/colour_pixel.h"
+
 namespace board {
 namespace {
 
@@ -88,6 +90,16 @@ Picture describe(const AVFrame &frame)
     return picture;
 }
 
+/** Brings full-scale grey into the limited range of pictures that come from red, green and blue. */
+void limitLuma(const AVFrame &frame)
+{
+    for (int y = 0; y < frame.height; y++) {
+        u8 *line = frame.data[0] + ptrdiff_t(frame.linesize[0]) * y;
+        for (int x = 0; x < frame.width; x++)
+            line[x] = dsp::lumaOf({line[x], line[x], line[x]});
+    }
+}
+
 } // namespace
 
 AvDecoder::AvDecoder(Codec codec)
@@ -139,8 +151,12 @@ bool AvDecoder::convert()
                                    converted_->width, converted_->height,
                                    AVPixelFormat(converted_->format),
                                    SWS_BILINEAR | SWS_ACCURATE_RND, nullptr, nullptr, nullptr));
-    return scaler && sws_scale(scaler.get(), frame_->data, frame_->linesize, 0, frame_->height,
-                               converted_->data, converted_->linesize) == frame_->height;
+    bool isDone =
+        scaler && sws_scale(scaler.get(), frame_->data, frame_->linesize, 0, frame_->height,
+                            converted_->data, converted_->linesize) == frame_->height;
+    if (isDone && frame_->format == AV_PIX_FMT_MONOBLACK) // libswscale forgets it
+        limitLuma(*converted_);
+    return isDone;
 }
 
 } // namespace board

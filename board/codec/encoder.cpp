@@ -102,8 +102,8 @@ std::span<const u8> AvEncoder::encode(const Picture &nv12, bool isKey)
         copyLines(pairs, frame_->data[1], frame_->linesize[1]);
     else
         dsp::copyPairs(dsp::nv12Chroma<const u8>(pairs.data, pairs.stride),
-                       {frame_->data[1], frame_->data[2], 1, u32(frame_->linesize[1])}, pairs.width,
-                       pairs.height);
+                       dsp::planarChroma(frame_->data[1], frame_->data[2], frame_->linesize[1]),
+                       pairs.width, pairs.height);
     frame_->pict_type = isKey ? AV_PICTURE_TYPE_I : AV_PICTURE_TYPE_NONE;
 
     av_packet_unref(packet_.get());

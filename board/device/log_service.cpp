@@ -3,6 +3,7 @@
 #include "board/soc/log_service.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,6 +17,16 @@ namespace board {
 namespace {
 
 constexpr const char *logPath = "/var/log4j";
+
+/** Every other thread waits for the first one's file: it must not be cancelled on the way. */
+int openLog()
+{
+    int cancelState;
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState);
+    int fd = open(machinePath(logPath).c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    pthread_setcancelstate(cancelState, nullptr);
+    return fd;
+}
 
 } // namespace
 
@@ -33,8 +44,7 @@ std::vector<std::string> logLines()
 i32 log4j_msg_write_with_type(i32, i32 type, const char *, const char *format, ...)
 {
     // Called in signal handlers and with locks held: one write, and no lock of its own.
-    static const int fd = open(board::machinePath(board::logPath).c_str(),
-                               O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0600);
+    static const int fd = board::openLog();
     char line[4096];
     size_t length = snprintf(line, sizeof(line), "%d ", type);
     va_list arguments;

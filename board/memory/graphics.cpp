@@ -110,15 +110,9 @@ void convertToArgb(const Picture &from, const Picture &to)
 {
     const Plane &pairs = from.planes[1];
     const dsp::Chroma chroma(dsp::nv12Chroma(pairs.data, pairs.stride), from.width, from.height);
-    for (u32 y = 0; y < from.height; y++) {
-        u8 *argb = to.planes[0].line(y);
-        dsp::convertRow(from.planes[0].line(y), chroma.row(y), from.width, [&](dsp::Rgb colour) {
-            *argb++ = colour.blue;
-            *argb++ = colour.green;
-            *argb++ = colour.red;
-            *argb++ = 255;
-        });
-    }
+    for (u32 y = 0; y < from.height; y++)
+        dsp::convertRow(from.planes[0].line(y), chroma.row(y), from.width,
+                        dsp::intoBgr<4>(to.planes[0].line(y), 255));
 }
 
 void convertToNv12(const Picture &from, const Picture &to)

@@ -54,8 +54,8 @@ void copyToNv12(const Picture &decoded, const Picture &nv12)
         for (u32 y = 0; y < chroma.height; y++)
             memset(chroma.line(y), dsp::neutralChroma, chroma.width * 2);
     else
-        dsp::copyPairs({u.data, v.data, 1, u.stride}, dsp::nv12Chroma(chroma.data, chroma.stride),
-                       chroma.width, chroma.height);
+        dsp::copyPairs(dsp::planarChroma<const u8>(u.data, v.data, u.stride),
+                       dsp::nv12Chroma(chroma.data, chroma.stride), chroma.width, chroma.height);
 }
 
 } // namespace board

@@ -1,6 +1,8 @@
 // Reads a JPEG up to its frame header.
 #include "board/video/jpeg_header.h"
 
+#include "platform/align.h"
+
 namespace board {
 namespace {
 
@@ -71,6 +73,13 @@ std::optional<JpegHeader> readJpegHeader(std::span<const u8> file)
             return {};
     }
     return {};
+}
+
+bool isAnnounced(const Picture &decoded, u32 width, u32 height, u32 components)
+{
+    return decoded.width == dsp::alignDown(width, 2) &&
+           decoded.height == dsp::alignDown(height, 2) &&
+           (decoded.format == SOC_FORMAT_GREY) == (components == 1);
 }
 
 } // namespace board

@@ -4,6 +4,7 @@
 #include <optional>
 #include <span>
 
+#include "board/memory/picture.h"
 #include "dsp/types.h"
 
 namespace board {
@@ -18,5 +19,11 @@ struct JpegHeader {
 
 /** Nothing for a header that is cut short or not that of a baseline or progressive JPEG. */
 std::optional<JpegHeader> readJpegHeader(std::span<const u8> file);
+
+/**
+ * Whether a decoded picture is the one that its header has announced, and that its buffer was made
+ * for. A file can have a second header behind the first.
+ */
+bool isAnnounced(const Picture &decoded, u32 width, u32 height, u32 components);
 
 } // namespace board

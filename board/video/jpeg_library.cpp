@@ -93,7 +93,7 @@ i32 QJAJPGD_Process(void *handle, const QJAJPGD_STREAM *stream, i32, QJAJPGD_OUT
     auto decoder = board::codecs().makeDecoder(board::Codec::Jpeg);
     const board::DecodedPicture *decoded =
         decoder->push(bytesOf(*stream), 0) ? decoder->pull() : nullptr;
-    if (!decoded)
+    if (!decoded || !board::isAnnounced(decoded->picture, info.width, info.height, info.components))
         return failed;
 
     const board::Picture &picture = decoded->picture;

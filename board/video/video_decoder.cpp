@@ -42,9 +42,12 @@ std::optional<JpegHeader> readBaselineHeader(std::span<const u8> jpeg)
 template <typename Take>
 bool decodeJpeg(std::span<const u8> jpeg, const Take &take)
 {
+    auto header = readBaselineHeader(jpeg);
     auto decoder = codecs().makeDecoder(Codec::Jpeg);
-    const DecodedPicture *decoded = decoder->push(jpeg, 0) ? decoder->pull() : nullptr;
-    return decoded && decoded->decodedPercent == 100 && take(decoded->picture);
+    const DecodedPicture *decoded = header && decoder->push(jpeg, 0) ? decoder->pull() : nullptr;
+    return decoded && decoded->decodedPercent == 100 &&
+           isAnnounced(decoded->picture, header->width, header->height, header->components) &&
+           take(decoded->picture);
 }
 
 /** A picture for the device behind. A JPEG is decoded when the device first needs it. */

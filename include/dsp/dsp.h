@@ -80,7 +80,10 @@ struct TALKBACK_POOL {
 static_assert(sizeof(TALKBACK_POOL) == 40984);
 static_assert(offsetof(TALKBACK_POOL, out) == 20504);
 
-/** Live stream of one encoder channel. The writer never waits: see totalWLen. */
+/**
+ * Live stream of one encoder channel. The writer never waits: see totalWLen. A stream is encoded
+ * only with this ring, also when it is packed for its recording alone.
+ */
 struct NET_POOL_INFO {
     u8 *vAddr; // NULL without ring
     u32 reserved4;
@@ -257,8 +260,9 @@ static_assert(offsetof(DSP_CB_INFO, size) == 36);
 
 /**
  * Receives every event with its payload, which is valid during the call. Runs on the library's
- * threads, on several at once. It may send commands; but during STREAM_ELEMENT_REC_IFRAME_INFO the
- * stream's pools are locked, so that it must neither wait for their writers nor end the library.
+ * threads, on several at once, and may send any command, also for the stream or camera of which
+ * the event tells. STREAM_ELEMENT_REC_IFRAME_INFO comes when the key frame is complete in its ring;
+ * these events come one after the other, and no stream waits for their end.
  */
 using DSP_DATA_CALLBACK = void (*)(DSP_CB_INFO *info, void *data, u32 size);
 

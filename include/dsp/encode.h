@@ -7,7 +7,7 @@
 #include "dsp/dsp.h"
 
 enum VENC_HOST_CMD : u32 {
-    HOST_CMD_START_ENCODE = 0x80020001,
+    HOST_CMD_START_ENCODE = 0x80020001, // with a ring in netPool, also to record alone
     HOST_CMD_STOP_ENCODE = 0x80020002,
     HOST_CMD_FORCE_IFRAME = 0x80020003,
     HOST_CMD_SET_ENCODE_PARAM = 0x80020004,      // ENCODER_PARAM

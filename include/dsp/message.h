@@ -1,5 +1,5 @@
 // One JSON text and up to ten attachments in one buffer, laid out as multipart/form-data. For the
-// host and other processes.
+// host and other processes. Names have up to 127 characters and no carriage return.
 #pragma once
 
 #include <cstddef>

@@ -46,7 +46,7 @@ i32 Jpeg_drvExtraCreate(u32 dev); // from device 2 on; 0 also when it exists
  * The destination brings quality, buffer and, in bufLen, the buffer's size, in whose place the
  * JPEG's length comes back. Without a buffer it gets the device's own.
  */
-i32 Jpeg_drvEncDev(u32 dev, SAL_FRAME_BUF *source, SAL_FRAME_BUF *destination);
+i32 Jpeg_drvEncDev(u32 dev, const SAL_FRAME_BUF *source, SAL_FRAME_BUF *destination);
 
 // For overlays, which ask while a picture is coded: none of these takes the device's lock. The
 // device must exist.

@@ -1,12 +1,9 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "encode/fb_osd.h"
-#include "encode/jpeg_drv.h"
-#include "encode/jpeg_tsk.h"
 #include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
 #include "encode/overlay/osd_hal.h"
-#include "encode/snapshot/jpeg_hal.h"
 #include "encode/venc_pic.h"
 #include "encode/venc_shell.h"
 #include "encode/venc_usb.h"
@@ -38,50 +35,6 @@ void Venc_drvHelpInfo()
 void Venc_drvStatusInfoToFile(FILE *)
 {
 }
-
-// --- Snapshots ---------------------------------------------------------------------------------
-
-ACCEPTS(Jpeg_tskInit)
-ACCEPTS(Jpeg_tskDeInit)
-REFUSES(JPEG_CmdStart, u32, JPEG_SNAP_PARAM *)
-REFUSES(JPEG_CmdStop, u32)
-REFUSES(JPEG_CmdSetPrm, u32, JPEG_SNAP_PARAM *)
-HAS_NO_SHELL(Jpeg_drvProcProcess, Jpeg_drvHelpInfo, Jenc_tskGetFuncitonList)
-
-ACCEPTS(Jpeg_drvInit)
-ACCEPTS(Jpeg_drvDeInit)
-REFUSES(Jpeg_drvSavePrm, u32, JPEG_SNAP_PARAM *)
-REFUSES(Jpeg_drvSetDefaultPrm, u32)
-u32 Jpeg_drvIsPrmSet(u32)
-{
-    return 0;
-}
-REFUSES(Jpeg_drvSetAddInfo, u32, const void *, u32)
-REFUSES(Jpeg_drvStart, u32)
-REFUSES(Jpeg_drvStop, u32)
-ACCEPTS(Jpeg_drvExtraCreate, u32)
-REFUSES(Jpeg_drvEncDev, u32, SAL_FRAME_BUF *, SAL_FRAME_BUF *)
-FINDS_NOTHING(Jpeg_drvGetPrm, u32, JPEG_SIZE *)
-FINDS_NOTHING(Jpeg_drvGetVencInport, u32, u32 *)
-FINDS_NOTHING(Jpeg_drvGetVprocPath, u32, u32 *)
-REFUSES(Jpeg_drvGetDupHandle, u32, DUP_CHAN_HANDLE *)
-ACCEPTS(Jpeg_drvGetDrvChan, u32, u32 *)
-ACCEPTS(Jpeg_drvDeleteChan, JPEG_CHN_INFO *)
-
-ACCEPTS(Jpeg_halInit)
-REFUSES(Jpeg_halCreateChn, u32, const JPEG_ENC_PRM *)
-ACCEPTS(Jpeg_halDeleteChn, u32)
-REFUSES(Jpeg_halSetEncPrm, u32, const JPEG_ENC_PRM *)
-REFUSES(Hal_setEncPrm, u32, const JPEG_ENC_PRM *)
-FINDS_NOTHING(Jpeg_halGetChan, u32, u32 *)
-REFUSES(Jpeg_halEncOnePic, u32, const SAL_FRAME_BUF *, u8 *, u32 *)
-REFUSES(Jpeg_halGetPic, u32, u8 *, u32 *, u32)
-REFUSES(Jpeg_halStart, u32)
-REFUSES(Jpeg_halStop, u32)
-ACCEPTS(Jpeg_halGetFrame)
-FINDS_NOTHING(Jpeg_halGetFreeGroup, u32 *)
-ACCEPTS(Jpeg_halPutFreeGroup, u32)
-REFUSES(Dfr_drvSetJpegEncPrm, u32, const JPEG_ENC_PRM *)
 
 // --- Text in the picture -----------------------------------------------------------------------
 

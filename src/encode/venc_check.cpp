@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "capture/capt_geometry.h"
+#include "pack/video_codec.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -121,6 +122,10 @@ i32 Venc_tskCheckPrm(const ENCODER_PARAM *param, VENC_CHN_PRM *prm)
     prm->bps = bitRate(param->bps, prm->width * prm->height);
     LOG_WARN("venc bps set %d ", prm->bps);
     prm->videoType = videoType(param->videoType);
+    if (!dsp::findVideoCodec(prm->videoType)) {
+        LOG_ERROR("error videotype = %d", prm->videoType);
+        return -1;
+    }
     prm->quality = qualityFor(prm->bps);
     LOG_WARN("bps set %d, use quality %d ", prm->bps, prm->quality);
     prm->profile = param->profile;

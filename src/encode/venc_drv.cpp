@@ -9,7 +9,6 @@
 #include "encode/venc_source.h"
 #include "encode/venc_thread.h"
 #include "pack/vca_venc.h"
-#include "platform/clock.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -141,7 +140,6 @@ i32 Venc_drvCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm)
     auto prepare = [&] {
         if (SystemPrm_isSemiDoorDev35() == 0)
             chn->DataRecvMode = dsp::liveDataMode(*chn);
-        chn->frame.timeStamp = SAL_getTimeOfJiffies();
         return startSoc(*chn, *prm);
     };
     if (chn->thread.start(Venc_drvThrMain, chn, {.prepare = prepare}) != 0)
@@ -194,11 +192,6 @@ u32 Venc_drvIsNeedRebuild(const VENC_CHN *chn, const VENC_CHN_PRM *prm)
 i32 Venc_drvRebuild(VENC_CHN *chn, const VENC_CHN_PRM *prm)
 {
     VENC_CHN_PRM last = chn->prm; // the creation replaces them, also when it fails
-    if (!chn->thread.park()) {
-        LOG_ERROR("Venc_drvDelete fail!"); // by its own thread, in an event: its frame is in use
-        chn->thread.wake();
-        return -1;
-    }
     Venc_drvDelete(chn);
     if (Venc_drvCreate(chn, prm) != 0) {
         LOG_ERROR("Venc_drvCreate Failed!");
@@ -245,18 +238,14 @@ i32 Venc_drvSwitchPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm)
     }
     VENC_CHN_PRM last = chn->prm;
     Venc_drvSavePrm(&chn->prm, prm); // the route scales to them
-    i32 result = Venc_drvSetPrm(chn, prm, 1);
-    if (result != 0) {
-        LOG_ERROR("Venc_drvSetPrm Failed, use last prm!!!");
-        Venc_drvSavePrm(&chn->prm, &last);
-        if (Venc_drvSetPrm(chn, &last, 1) != 0)
-            LOG_ERROR("Venc_drvSetPrm Failed!");
-    }
-    if (Venc_drvStartRecvStream(chn) != 0) {
-        LOG_ERROR("Venc_drvStartRecvStream Failed!");
-        return -1;
-    }
-    return result;
+    if (Venc_drvSetPrm(chn, prm, 1) == 0 && Venc_drvStartRecvStream(chn) == 0)
+        return 0;
+    // Some of it may have been changed: only a new channel is sure to be as before.
+    LOG_ERROR("Venc_drvSetPrm Failed, use last prm!!!");
+    Venc_drvSavePrm(&chn->prm, &last);
+    if (Venc_drvRebuild(chn, &last) != 0)
+        LOG_ERROR("Venc_drvSetPrm Failed!");
+    return -1;
 }
 
 i32 Venc_drvSavePrm(VENC_CHN_PRM *dst, const VENC_CHN_PRM *src)

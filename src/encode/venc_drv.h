@@ -11,6 +11,7 @@
 #include "encode/venc_hal.h"
 #include "encode/venc_pack.h"
 #include "encode/venc_route.h"
+#include "pack/frame_time.h"
 #include "platform/mutex.h"
 #include "platform/worker.h"
 #include "vproc/dup_chan.h"
@@ -44,6 +45,7 @@ struct VENC_CHN {
     VENC_CHN_PRM prm;
     VENC_PACKERS packers;
     VENC_FRAME_INFO frame; // the last one
+    dsp::FrameTime time;
     VENC_FPS_STAT fpsStat;
     std::atomic<u32> privType; // VENC_PRIV_PRM's
     std::atomic<u32> privValue;

@@ -8,6 +8,7 @@
 
 #include "capture/capt_geometry.h"
 #include "encode/venc_records.h"
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/mutex.h"
 #include "system/resource.h"
@@ -17,15 +18,15 @@ LOG_SOURCE("DSP", "venc_hal");
 namespace {
 
 constexpr u32 halChannelCount = 8;
-constexpr u32 pullWaitMs = 1500;
+constexpr u32 pullWaitMs = 100;
+constexpr u32 reportMs = 1500; // so long without a frame is a failure
 constexpr u32 fusionWaitMs = 200;
 constexpr i32 configFailed = -10;
 
 struct VENC_HAL_CHN {
-    std::atomic<u32> isStarted; // read by feeders
+    std::atomic<u32> isStarted; // and its buffer is mapped; read by feeders
     u32 hasPorts;               // ids never come back: they are asked for once
     u32 isOpened;
-    u32 isMapped;
     u32 width;
     u32 height;
     u32 fps;
@@ -33,7 +34,9 @@ struct VENC_HAL_CHN {
     u8 *streamAddr; // the encoder's buffer of coded frames
     u32 streamPhyAddr;
     u32 streamSize;
-    SOC_ENCODED pulled; // until it is released
+    SOC_ENCODED pulled;
+    u32 isPulled;  // until the encoder has taken it back
+    u64 frameTime; // of the last one or, without any, of the last report; milliseconds
     u32 inPort;
     u32 outPort;
     u32 path;
@@ -150,6 +153,32 @@ i32 configure(VENC_HAL_CHN &hal, const dsp::VideoCodec &codec, const VENC_CHN_PR
 }
 
 // --- Coded frames ------------------------------------------------------------------------------
+
+/** Makes the encoder's buffer readable. */
+i32 mapStream(VENC_HAL_CHN &hal)
+{
+    SOC_ENCODER_BUFFER buffer = {};
+    if (i32 result = hd_videoenc_get(hal.path, SOC_ENCODER_BUFFER_PARAM, &buffer)) {
+        LOG_ERROR("set_jenc_buf info failed = %d", result);
+        return -1;
+    }
+    hal.streamPhyAddr = buffer.phyAddr;
+    hal.streamSize = buffer.size;
+    hal.streamAddr = static_cast<u8 *>(hd_common_mem_mmap(0, buffer.phyAddr, buffer.size));
+    if (!hal.streamAddr) {
+        LOG_ERROR("mapping of 0x%x failed, size %d", buffer.phyAddr, buffer.size);
+        return -1;
+    }
+    LOG_WARN("pa %#x,va %p,size %d", buffer.phyAddr, hal.streamAddr, buffer.size);
+    return 0;
+}
+
+i32 release(VENC_HAL_CHN &hal)
+{
+    i32 result = hd_videoenc_release_out_buf(hal.path, &hal.pulled);
+    hal.isPulled = result != 0;
+    return result;
+}
 
 /** Puts the units where their kind belongs: a key frame begins with its parameter sets. */
 void describe(VENC_FRAME_INFO &info, const VENC_HAL_CHN &hal)
@@ -270,23 +299,12 @@ i32 Venc_halStartChn(u32 chn)
         LOG_ERROR("Venc Chn %d Start Chn 0x%x faild with %d! ", chn, hal->path, result);
         return -1;
     }
-    hal->isStarted = 1;
-    if (!hal->isMapped) {
-        SOC_ENCODER_BUFFER buffer = {};
-        if (i32 result = hd_videoenc_get(hal->path, SOC_ENCODER_BUFFER_PARAM, &buffer)) {
-            LOG_ERROR("set_jenc_buf info failed = %d", result);
-            return -1;
-        }
-        hal->streamPhyAddr = buffer.phyAddr;
-        hal->streamSize = buffer.size;
-        hal->streamAddr = static_cast<u8 *>(hd_common_mem_mmap(0, buffer.phyAddr, buffer.size));
-        if (!hal->streamAddr) {
-            LOG_ERROR("mapping of 0x%x failed, size %d", buffer.phyAddr, buffer.size);
-            return -1;
-        }
-        hal->isMapped = 1;
-        LOG_WARN("pa %#x,va %p,size %d", buffer.phyAddr, hal->streamAddr, buffer.size);
+    if (mapStream(*hal) != 0) {
+        hd_videoenc_stop(hal->path);
+        return -1;
     }
+    hal->frameTime = SAL_getTimeOfJiffies();
+    hal->isStarted = 1;
     LOG_WARN("VencHal_drvStart path 0x%x!", hal->path);
     return 0;
 }
@@ -304,11 +322,9 @@ i32 Venc_halStopChn(u32 chn)
         return -1;
     }
     hal->isStarted = 0;
-    if (hal->isMapped) {
-        if (i32 result = hd_common_mem_munmap(hal->streamAddr, hal->streamSize))
-            LOG_ERROR("hd_common_mem_munmap fail = %d", result);
-        hal->isMapped = 0;
-    }
+    hal->isPulled = 0; // the stop has taken it back
+    if (i32 result = hd_common_mem_munmap(hal->streamAddr, hal->streamSize))
+        LOG_ERROR("hd_common_mem_munmap fail = %d", result);
     LOG_WARN("VencHal_drvStop path 0x%x!", hal->path);
     return 0;
 }
@@ -354,11 +370,20 @@ i32 Venc_halGetFrame(u32 chn, VENC_FRAME_INFO *info)
         LOG_ERROR("Prm is NULL !!!");
         return -1;
     }
-    hal->pulled = {};
-    if (i32 result = hd_videoenc_pull_out_buf(hal->path, &hal->pulled, pullWaitMs)) {
+    if (hal->isPulled) // there is no next frame before this one is back
+        release(*hal);
+    SOC_ENCODED frame = {};
+    i32 result = hd_videoenc_pull_out_buf(hal->path, &frame, pullWaitMs);
+    u64 now = SAL_getTimeOfJiffies();
+    if (result != 0 && now - hal->frameTime < reportMs)
+        return VENC_NO_FRAME_YET;
+    hal->frameTime = now;
+    if (result != 0) {
         LOG_ERROR("hd_videoenc_pull_out_buf encpath 0x%x ret %d", hal->path, result);
         return -1;
     }
+    hal->pulled = frame;
+    hal->isPulled = 1;
     if (hal->pulled.unitCount == 0) {
         LOG_ERROR("frame without data, encpath 0x%x", hal->path);
         Venc_halPutFrame(chn);
@@ -377,7 +402,7 @@ i32 Venc_halPutFrame(u32 chn)
     VENC_HAL_CHN *hal = findChannel(chn);
     if (!hal)
         return -1;
-    if (i32 result = hd_videoenc_release_out_buf(hal->path, &hal->pulled)) {
+    if (i32 result = release(*hal)) {
         LOG_ERROR("hd venc release outbuf failed %d,path 0x%x", result, hal->path);
         return -1;
     }

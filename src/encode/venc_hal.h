@@ -21,8 +21,7 @@ struct VENC_FRAME_INFO {
     u32 height;
     u32 fps;
     u32 uiNaluNum;
-    u64 timeStamp;    // milliseconds, of the next frame: kept by the packing
-    u32 remainderCnt; // frames of the current second: likewise
+    u64 timeStamp; // milliseconds: given by the packing
     VENC_UNIT sps;
     VENC_UNIT pps;
     VENC_UNIT vps;
@@ -30,6 +29,8 @@ struct VENC_FRAME_INFO {
     VENC_UNIT jpeg;
     u32 frameType; // VENC_FRAME_TYPE
 };
+
+constexpr i32 VENC_NO_FRAME_YET = 1;
 
 /** Where the pictures of a channel come from. */
 enum VENC_DATA_MODE : u32 {
@@ -82,7 +83,10 @@ i32 Venc_halStopChn(u32 chn);
 i32 Venc_halDestroy(u32 chn);
 i32 Venc_halDeleteChn(u32 chn);
 
-/** Waits up to 1.5 seconds. Every success is followed by one Venc_halPutFrame. */
+/**
+ * Waits only a moment, so that nobody has to wait long for the caller: VENC_NO_FRAME_YET, until for
+ * 1.5 seconds there was none. Every success is followed by one Venc_halPutFrame.
+ */
 i32 Venc_halGetFrame(u32 chn, VENC_FRAME_INFO *info);
 i32 Venc_halPutFrame(u32 chn);
 i32 Venc_halRequestIDR(u32 chn);

@@ -124,32 +124,21 @@ i32 describeUnits(const VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     return 0;
 }
 
-/** The frame's time. Each second of frames takes exactly a thousand milliseconds. */
-u64 takeTime(VENC_FRAME_INFO &frame)
-{
-    constexpr u32 msPerSecond = 1000;
-    u64 time = frame.timeStamp;
-    frame.timeStamp += msPerSecond / frame.fps;
-    frame.timeStamp += frame.remainderCnt < msPerSecond % frame.fps;
-    frame.remainderCnt = (frame.remainderCnt + 1) % frame.fps;
-    return time;
-}
-
 i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     if (describeUnits(chn, in) != 0)
         return -1;
     if (chn.frame.fps == 0) {
-        LOG_ERROR("Fps %d,pRemainCnt %p, err", chn.frame.fps,
-                  static_cast<void *>(&chn.frame.remainderCnt));
+        LOG_ERROR("Fps %d,pRemainCnt %p, err", chn.frame.fps, static_cast<void *>(&chn.time));
         return -1;
     }
+    chn.frame.timeStamp = chn.time.next(chn.frame.fps, SAL_getTimeOfJiffies());
     in.bVideo = 1;
     in.uiWidth = chn.frame.width;
     in.uiHeight = chn.frame.height;
     in.uiFps = chn.frame.fps;
     in.uiVideoType = chn.prm.videoType;
-    in.u64Pts = takeTime(chn.frame);
+    in.u64Pts = chn.frame.timeStamp;
     in.bPrintInfo = chn.printPackInfo;
     in.pOutBuf = chn.packers.outBuf;
     in.uiOutBufSize = chn.packers.outBufSize;

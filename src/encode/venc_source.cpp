@@ -166,8 +166,8 @@ i32 Venc_drvStopRecvStream(VENC_CHN *chn)
         LOG_WARN("Tsk is waiting or not running!!!");
         return 0;
     }
-    // A host that answers an event of this channel still has its frame in use.
-    if (!chn->thread.park() || Venc_halStopChn(chn->slot) != 0) {
+    chn->thread.park();
+    if (Venc_halStopChn(chn->slot) != 0) {
         LOG_ERROR("VencHal_drvStop err");
         chn->thread.wake();
         return -1;

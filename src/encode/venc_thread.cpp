@@ -41,7 +41,7 @@ void saveFrame(const VENC_CHN &chn)
 i32 Venc_drvGetFrame(VENC_CHN &chn)
 {
     i32 result = Venc_halGetFrame(chn.slot, &chn.frame);
-    if (result != 0)
+    if (result < 0)
         LOG_ERROR("GetFrame err,chan %d,VideoType %d !!!", chn.slot, chn.prm.videoType);
     return result;
 }
@@ -56,7 +56,9 @@ i32 Venc_drvPutFrame(const VENC_CHN &chn)
 
 i32 Venc_drvFrameProcess(VENC_CHN &chn)
 {
-    if (Venc_drvGetFrame(chn) != 0) {
+    if (i32 result = Venc_drvGetFrame(chn)) {
+        if (result == VENC_NO_FRAME_YET)
+            return 0;
         LOG_ERROR("Venc_drvGetFrame err.");
         return -1;
     }

@@ -106,16 +106,16 @@ i32 Venc_tskSetParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_CHN_P
         return 0;
     }
     if (Venc_drvIsNeedRebuild(stream.chn, &prm)) {
-        if (Venc_drvRebuild(stream.chn, &prm) != 0) {
-            LOG_ERROR("Venc_drvRebuild fail!");
-            stream.isStarted = stream.chn->IsTaskRun(); // as before the change, or not at all
-            return -1;
-        }
-    } else if (Venc_drvSwitchPrm(stream.chn, &prm) != 0) {
+        if (Venc_drvRebuild(stream.chn, &prm) == 0)
+            return 0;
+        LOG_ERROR("Venc_drvRebuild fail!");
+    } else {
+        if (Venc_drvSwitchPrm(stream.chn, &prm) == 0)
+            return 0;
         LOG_ERROR("Venc_drvSwitchPrm Failed, use last prm!!!");
-        return -1;
     }
-    return 0;
+    stream.isStarted = stream.chn->IsTaskRun(); // as before the change, or not at all
+    return -1;
 }
 
 i32 Venc_tskSetPrivParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_PRIV_PRM &prm)
@@ -182,10 +182,12 @@ i32 dsp::claimVencChannel(u32 dev, u32 sub, VENC_TSK_STREAM &stream)
 
 i32 Venc_tskStartEncode(u32 dev, u32 sub, VENC_TSK_STREAM *stream)
 {
-    if (stream->isStarted) {
+    if (stream->isStarted && stream->chn->isReceiving()) {
         LOG_WARN("Venc has started !!!");
         return 0;
     }
+    if (stream->isStarted) // but a change has left it standing
+        Venc_drvDelete(stream->chn);
     if (dsp::claimVencChannel(dev, sub, *stream) != 0)
         return -1;
     if (Venc_drvSetPrivPrm(stream->chn, &stream->privPrm) != 0)

@@ -18,7 +18,7 @@ LOG_SOURCE("DSP", "mux");
 namespace dsp {
 namespace {
 
-constexpr u32 muxChannelCount = 12;
+constexpr u32 muxChannelCount = 40; // all streams, sounds, recordings and encryptions at once
 constexpr u32 spareMemory = 1024;
 constexpr u32 defaultPacketSize = 1400;
 constexpr u32 videoOutputSize = 0x180000;

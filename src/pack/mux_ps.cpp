@@ -14,13 +14,13 @@ constexpr u8 keyDelimiter[] = {0, 0, 0, 1, 0x09, 0x10, 0, 0};
 constexpr u8 otherDelimiter[] = {0, 0, 0, 1, 0x09, 0x30, 0, 0};
 
 /** Creates the muxer again when the picture's size or codec has changed. */
-bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
+void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     PSMUX_STREAM_INFO &stream = chan.ps.stStream;
     PACK_VIDEO_INFO &video = stream.stVideo;
     if (video.uiWidth == in.uiWidth && video.uiHeight == in.uiHeight &&
         chan.videoCodec == in.uiVideoType)
-        return false;
+        return;
     video.uiWidth = video.uiClipWidth = in.uiWidth;
     video.uiHeight = video.uiClipHeight = in.uiHeight;
     chan.videoCodec = in.uiVideoType;
@@ -28,7 +28,6 @@ bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
     if (u32 status = PSMUX_Create(&chan.ps, &chan.handle); status != PACK_OK)
         LOG_ERROR("PSMUX_Create Failed, %x %d!!!", status, in.uiChan);
     chan.videoCount = 0;
-    return true;
 }
 
 void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
@@ -56,10 +55,9 @@ u32 audioTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 }
 
 /** The same for pictures and private data, at 45 kHz. */
-u32 videoTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, bool isRestarted)
+u32 videoTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
-    if (!isRestarted)
-        chan.videoClock += static_cast<u32>(45 * (in.u64Pts - chan.lastVideoPts));
+    chan.videoClock += static_cast<u32>(45 * (in.u64Pts - chan.lastVideoPts));
     chan.lastVideoPts = in.u64Pts;
     return chan.videoClock;
 }
@@ -71,11 +69,12 @@ i32 MUX_Ps_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
 {
     const PackFrameType type = dsp::packFrameType(in);
     const bool isKey = type == PACK_FRAME_KEY;
-    const bool isRestarted = in.bVideo && dsp::restartVideo(chan, in);
-    if (type == PACK_FRAME_AUDIO)
+    const bool isAudio = type == PACK_FRAME_AUDIO;
+    if (in.bVideo)
+        dsp::restartVideo(chan, in);
+    else if (isAudio)
         dsp::restartAudio(chan, in);
-    const u32 time =
-        type == PACK_FRAME_AUDIO ? dsp::audioTime(chan, in) : dsp::videoTime(chan, in, isRestarted);
+    const u32 time = isAudio ? dsp::audioTime(chan, in) : dsp::videoTime(chan, in);
 
     PSMUX_PROC_PARAM call = {};
     call.uiFrameType = type;

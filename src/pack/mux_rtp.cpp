@@ -15,14 +15,14 @@ constexpr u8 encryptBytes[5] = {2, 2, 1, 1, 1};
 constexpr u8 audioEncryptBytes[5] = {2, 2, 1, 2, 1};
 
 /** Starts the packer's stream again when size, codec or frame rate have changed. */
-bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
+void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     RTPPACK_STREAM_INFO &stream = chan.rtp.stStream;
     PACK_VIDEO_INFO &video = stream.stVideo;
     const u32 ticks = in.uiFps ? ticksPerSecond / in.uiFps : defaultFrameTicks;
     if (video.uiWidth == in.uiWidth && video.uiHeight == in.uiHeight &&
         video.uiFrameTicks == ticks && chan.videoCodec == in.uiVideoType)
-        return false;
+        return;
     video.uiWidth = in.uiWidth;
     video.uiHeight = in.uiHeight;
     video.uiFrameTicks = ticks;
@@ -30,7 +30,6 @@ bool restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
     stream.uiVideoStreamType = videoStreamType(in.uiVideoType, stream.uiVideoStreamType);
     RTPPACK_ResetStreamInfo(chan.handle, &stream);
     chan.videoCount = 0;
-    return true;
 }
 
 void restartAudio(MUX_CHAN &chan, const AudioCodecNumbers &codec)
@@ -100,9 +99,10 @@ i32 MUX_Rtp_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
     if (type == PACK_FRAME_AUDIO)
         return dsp::packAudio(chan, in);
 
-    // Pictures and private data. A stream that starts again keeps the time of the frame before.
-    if (!in.bVideo || !dsp::restartVideo(chan, in))
-        chan.rtpVideoClock += static_cast<u32>(90 * (in.u64Pts - chan.lastVideoPts));
+    // Pictures and private data.
+    if (in.bVideo)
+        dsp::restartVideo(chan, in);
+    chan.rtpVideoClock += static_cast<u32>(90 * (in.u64Pts - chan.lastVideoPts));
     chan.lastVideoPts = in.u64Pts;
 
     RTPPACK_PROC_PARAM call = {};

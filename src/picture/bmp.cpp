@@ -89,42 +89,81 @@ u64 bmpSize(u32 width, u32 height, u32 bytesPerPixel)
     return std::min(u64{width} * height, tooMany) * bytesPerPixel + sizeof(BmpHeader);
 }
 
-/** Whether this row is the first of its pair when a picture is read from the bottom. */
-bool beginsPair(u32 y, u32 height)
-{
-    return y % 2 == 1 || y == height - 1;
-}
+/** Where the rows of an NV12 picture lie: each pair of luma rows has a row of chroma. */
+struct Nv12Rows {
+    u8 *luma;
+    i32 lumaPitch; // from row to row within a pair
+    i32 lumaPairPitch;
+    u8 *chroma;
+    i32 chromaPitch;
+
+    u8 *lumaOf(u32 y) const { return luma + i32(y / 2) * lumaPairPitch + i32(y % 2) * lumaPitch; }
+    u8 *chromaOf(u32 y) const { return chroma + i32(y / 2) * chromaPitch; }
+};
 
 /**
- * Moves an NV12 picture to the end of the buffer that its BMP will fill: rows in the order of the
- * file, bottom first, each pair behind its chroma. So every row is read before the pixels that are
- * written from the start reach it, and no second buffer is needed.
+ * Moves a picture to the end of the buffer that its BMP will fill: rows in the order of the file,
+ * each pair behind its chroma. So every row is read before the pixels that are written from the
+ * start reach it, and no second buffer is needed.
  */
-const u8 *moveToEnd(const u8 *nv12, u32 width, u32 height, u8 *end)
+Nv12Rows moveToEnd(const Nv12Rows &from, u32 width, u32 height, u8 *end, bool isBottomFirst)
 {
-    const u8 *luma = nv12;
-    const u8 *chroma = nv12 + width * height;
-    for (u32 y = 0; y < height; y++, luma += width) {
-        end -= width;
-        memcpy(end, luma, width);
-        if (beginsPair(y, height)) {
-            end -= width;
-            memmove(end, chroma, width);
-            if (y + 2 < height) // an odd last row shares the chroma before it
-                chroma += width;
-        }
+    const i32 row = width;
+    const i32 pair = 3 * row;
+    u8 *start = end - (height + 1) / 2 * pair;
+    const Nv12Rows to = isBottomFirst ? Nv12Rows{end - row, -row, -pair, end - pair, -pair}
+                                      : Nv12Rows{start + row, row, pair, start, pair};
+    for (u32 y = 0; y < height; y++) {
+        memcpy(to.lumaOf(y), from.lumaOf(y), width);
+        if (y % 2 == 0 && height > 1) // an odd last row shares the chroma before it
+            memmove(to.chromaOf(y), from.chromaOf(std::min(y, height - 2)), width);
     }
-    return end;
+    return to;
 }
 
-/** A copy of the NV12 picture, so that the BMP can be written over it. */
-u8 *copyNv12(const u8 *nv12, u32 width, u32 height)
+/** Replaces an NV12 picture by a BMP of every `step`-th pixel and row. */
+template <u32 bytesPerPixel>
+i32 writeBmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, u32 step)
 {
-    u32 size = width * height + height / 2 * width;
-    auto *copy = static_cast<u8 *>(SAL_memAlloc(size, "bmptempbuf"));
-    if (copy)
-        memcpy(copy, nv12, size);
-    return copy;
+    constexpr bool isBottomFirst = bytesPerPixel == 3; // hosts read the others from the top
+    constexpr u8 alpha = 240;
+    const u32 outWidth = width / step;
+    const u32 outHeight = height / step;
+    const u64 size = bmpSize(outWidth, outHeight, bytesPerPixel);
+    if (size > bufSize) {
+        LOG_ERROR("bmp too large to save bm-%d buf-%d", static_cast<u32>(size), bufSize);
+        return -1;
+    }
+    auto *line = static_cast<u8 *>(SAL_memAlloc(sizeof(BmpHeader) + width * bytesPerPixel,
+                                                isBottomFirst ? "bmpline" : "32bmpline"));
+    if (!line) {
+        LOG_ERROR("pRgbLine %p", line);
+        return -1;
+    }
+    dsp::Cleanup release([&] { SAL_allocMemFree(line); });
+
+    const i32 pitch = width;
+    Nv12Rows rows = {nv12, pitch, 2 * pitch, nv12 + width * height, pitch};
+    if (step == 1)
+        rows = moveToEnd(rows, width, height, nv12 + size, isBottomFirst);
+    // With pixels left out the picture shrinks, and only the header could reach rows that are still
+    // to be read: so the file leaves the line one header late.
+    u8 *pixels = writeHeader(line, outWidth, outHeight, bytesPerPixel);
+    u8 *out = nv12;
+    const u32 rowSize = outWidth * bytesPerPixel;
+    for (u32 i = 0; i < outHeight; i++, out += rowSize) {
+        const u32 y = (isBottomFirst ? outHeight - 1 - i : i) * step;
+        const u8 *pairs = rows.chromaOf(y);
+        const dsp::ChromaRow<2> chroma = {pairs, pairs + 1, height < 2 ? 0 : width / 2};
+        dsp::convertRow(rows.lumaOf(y), chroma, width, dsp::intoBgr<bytesPerPixel>(pixels, alpha));
+        for (u32 x = 1; x < outWidth && step > 1; x++)
+            memcpy(pixels + x * bytesPerPixel, pixels + x * step * bytesPerPixel, bytesPerPixel);
+        memcpy(out, line, rowSize);
+        memmove(line, line + rowSize, sizeof(BmpHeader));
+    }
+    memcpy(out, line, sizeof(BmpHeader));
+    *pBmpLen = static_cast<u32>(size);
+    return 0;
 }
 
 /** Rows of pixel data without a header are padded to words; row 0 is the picture's top. */
@@ -197,40 +236,7 @@ i32 SAL_bmpPicDec(const u8 *bmp, u32 len, u8 *nv12Out, u32 *pWidth, u32 *pHeight
 
 i32 SAL_nv12Tobmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen)
 {
-    constexpr u32 bytesPerPixel = 3;
-    u64 size = bmpSize(width, height, bytesPerPixel);
-    if (size > bufSize) {
-        LOG_ERROR("bmp too large to save bm-%d buf-%d", static_cast<u32>(size), bufSize);
-        return -1;
-    }
-    const u32 rowSize = width * bytesPerPixel;
-    auto *line = static_cast<u8 *>(SAL_memAlloc(rowSize, "bmpline"));
-    if (!line) {
-        LOG_ERROR("pRgbLine %p", line);
-        return -1;
-    }
-    dsp::Cleanup release([&] { SAL_allocMemFree(line); });
-
-    const u8 *source = moveToEnd(nv12, width, height, nv12 + size);
-    u8 *out = writeHeader(nv12, width, height, bytesPerPixel);
-    dsp::ChromaRow chroma = {nullptr, nullptr, 2, height < 2 ? 0 : width / 2};
-    for (u32 y = height; y-- > 0; source += width, out += rowSize) {
-        if (beginsPair(y, height)) {
-            chroma.u = source;
-            chroma.v = source + 1;
-            source += width;
-        }
-        u8 *pixels = line;
-        dsp::convertRow(source, chroma, width, [&](Rgb pixel) {
-            pixels[0] = pixel.blue;
-            pixels[1] = pixel.green;
-            pixels[2] = pixel.red;
-            pixels += bytesPerPixel;
-        });
-        memcpy(out, line, rowSize);
-    }
-    *pBmpLen = static_cast<u32>(size);
-    return 0;
+    return writeBmp<3>(nv12, width, height, bufSize, pBmpLen, 1);
 }
 
 i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, u32 pixelInter)
@@ -239,38 +245,7 @@ i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, 
         LOG_ERROR("pixelInter(%d) prm is err", pixelInter);
         return -1;
     }
-    constexpr u32 bytesPerPixel = 4;
-    constexpr u8 alpha = 240;
-    const u32 outWidth = width / pixelInter;
-    const u32 outHeight = height / pixelInter;
-    u64 size = bmpSize(outWidth, outHeight, bytesPerPixel);
-    if (size > bufSize) {
-        LOG_ERROR("bmp too large to save bm-%d buf-%d", static_cast<u32>(size), bufSize);
-        return -1;
-    }
-    u8 *source = copyNv12(nv12, width, height);
-    if (!source) {
-        LOG_ERROR("pTemp %p", source);
-        return -1;
-    }
-    dsp::Cleanup release([&] { SAL_allocMemFree(source); });
-
-    const dsp::Chroma chroma(dsp::nv12Chroma(source + width * height, width), width, height);
-    u8 *out = writeHeader(nv12, outWidth, outHeight, bytesPerPixel);
-    for (u32 j = 0; j < outHeight; j++) { // hosts read these pictures from the top
-        const u32 y = j * pixelInter;
-        const u8 *luma = source + y * width;
-        const dsp::ChromaRow pairs = chroma.row(y);
-        for (u32 x = 0; x < outWidth * pixelInter; x += pixelInter) {
-            Rgb pixel = dsp::PixelColour(pairs.at(x))(luma[x]);
-            *out++ = pixel.blue;
-            *out++ = pixel.green;
-            *out++ = pixel.red;
-            *out++ = alpha;
-        }
-    }
-    *pBmpLen = static_cast<u32>(size);
-    return 0;
+    return writeBmp<4>(nv12, width, height, bufSize, pBmpLen, pixelInter);
 }
 
 i32 SAL_32bitBmpGetInfo(const u8 *bmp, u32 len, SAL_BMP_INFO *pInfo)
@@ -297,19 +272,12 @@ i32 SAL_bmpTonv12(const SAL_BMP_PIC *pPic, u8 *nv12Out)
 {
     const i32 width = pPic->width;
     const i32 height = pPic->height;
-    u8 *luma = nv12Out;
     u8 *chroma = nv12Out + width * height;
-    for (i32 y = 0; y < height; y++) {
-        const u8 *bgr = rowOf(*pPic, y);
-        for (i32 x = 0; x < width; x++, bgr += 3) {
-            Rgb pixel = dsp::bgrPixel(bgr);
-            *luma++ = directLuma(pixel);
-            if (x % 2 == 0 && y % 2 == 0 && x + 1 < width && y + 1 < height) {
-                u8 *pair = chroma + y / 2 * width + x;
-                pair[0] = directU(pixel);
-                pair[1] = directV(pixel);
-            }
-        }
+    for (i32 y = 0; y < height && width > 0; y++) {
+        const bool hasChroma = y % 2 == 0 && y + 1 < height;
+        dsp::convertBgrRow<3, directLuma, directU, directV>(
+            rowOf(*pPic, y), width, nv12Out + y * width,
+            hasChroma ? chroma + y / 2 * width : nullptr);
     }
     return 0;
 }

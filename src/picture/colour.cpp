@@ -16,16 +16,16 @@ using dsp::nv12Chroma;
 using dsp::Rgb;
 
 template <typename Byte>
-ChromaPlace<Byte> nv21Chroma(Byte *pairs, u32 pitch)
+ChromaPlace<2, Byte> nv21Chroma(Byte *pairs, u32 pitch)
 {
-    return {pairs + 1, pairs, 2, pitch};
+    return {pairs + 1, pairs, pitch};
 }
 
 /** Two planes, the second right behind the first. */
 template <typename Byte>
-ChromaPlace<Byte> planarChroma(Byte *chroma, u32 width, u32 height)
+ChromaPlace<1, Byte> i420Chroma(Byte *chroma, u32 width, u32 height)
 {
-    return {chroma, chroma + (width / 2) * (height / 2), 1, width / 2};
+    return dsp::planarChroma(chroma, chroma + (width / 2) * (height / 2), width / 2);
 }
 
 void copyRows(const u8 *src, u32 srcPitch, u8 *dst, u32 dstPitch, u32 width, u32 height)
@@ -35,7 +35,8 @@ void copyRows(const u8 *src, u32 srcPitch, u8 *dst, u32 dstPitch, u32 width, u32
 }
 
 /** Blue, green, red and luma planes of a picture with luma pitch w. */
-void writeBgry(const u8 *luma, const ChromaPlace<const u8> &place, u32 w, u32 h, u8 *dst)
+template <u32 step>
+void writeBgry(const u8 *luma, const ChromaPlace<step, const u8> &place, u32 w, u32 h, u8 *dst)
 {
     const dsp::Chroma chroma(place, w, h);
     const u32 plane = w * h;
@@ -47,27 +48,39 @@ void writeBgry(const u8 *luma, const ChromaPlace<const u8> &place, u32 w, u32 h,
     memcpy(dst + 3 * plane, luma, plane);
 }
 
-/** Luma of each pixel, and the mean chroma of each block of four. */
-void convertRgbPack(const u8 *src, u32 w, u32 h, u8 *luma, const ChromaPlace<u8> &chroma)
+/** The mean of `part`, U or V, over a block of four pixels. */
+template <auto part>
+inline u8 meanOf(const dsp::RgbPiece (&rows)[2], u32 x)
 {
-    auto pixelAt = [&](u32 x, u32 y) {
-        const u8 *pixel = src + (y * w + x) * 3;
-        return Rgb{pixel[0], pixel[1], pixel[2]};
-    };
-    for (u32 y = 0; y < h; y++)
-        for (u32 x = 0; x < w; x++)
-            luma[y * w + x] = dsp::lumaOf(pixelAt(x, y));
-    for (u32 y = 0; y + 1 < h; y += 2) {
-        for (u32 x = 0; x + 1 < w; x += 2) {
-            u32 u = 2;
-            u32 v = 2;
-            for (Rgb pixel :
-                 {pixelAt(x, y), pixelAt(x + 1, y), pixelAt(x, y + 1), pixelAt(x + 1, y + 1)}) {
-                u += dsp::uOf(pixel);
-                v += dsp::vOf(pixel);
+    return (part(rows[0].at(x)) + part(rows[0].at(x + 1)) + part(rows[1].at(x)) +
+            part(rows[1].at(x + 1)) + 2) /
+           4;
+}
+
+/** Luma of each pixel, and the mean chroma of each block of four. */
+template <u32 step>
+void convertRgbPack(const u8 *src, u32 w, u32 h, u8 *luma, ChromaPlace<step, u8> chroma)
+{
+    dsp::RgbPiece rows[2];
+    for (u32 x = 0; x < w; x += dsp::pieceWidth) {
+        const u32 columns = std::min(dsp::pieceWidth, w - x);
+        for (u32 y = 0; y < h; y++) {
+            dsp::RgbPiece &row = rows[y % 2];
+            const u32 start = y * w + x;
+            for (u32 i = 0; i < columns; i++) {
+                const u8 *pixel = src + (start + i) * 3;
+                row.put(i, {pixel[0], pixel[1], pixel[2]});
             }
-            chroma.u[y / 2 * chroma.pitch + x / 2 * chroma.step] = static_cast<u8>(u / 4);
-            chroma.v[y / 2 * chroma.pitch + x / 2 * chroma.step] = static_cast<u8>(v / 4);
+            for (u32 i = 0; i < columns; i++)
+                luma[start + i] = dsp::lumaOf(row.at(i));
+            if (y % 2 == 0)
+                continue;
+            u8 *u = chroma.u + y / 2 * chroma.pitch + x / 2 * step;
+            u8 *v = chroma.v + y / 2 * chroma.pitch + x / 2 * step;
+            for (u32 i = 0; i < columns / 2; i++) {
+                u[i * step] = meanOf<dsp::uOf>(rows, 2 * i);
+                v[i * step] = meanOf<dsp::vOf>(rows, 2 * i);
+            }
         }
     }
 }
@@ -84,7 +97,7 @@ void VCA_cvt_color_pix(u8 a, u8 b, u8 c, u8 *pOut0, u8 *pOut1, u8 *pOut2, u32 mo
         *pOut1 = dsp::uOf(pixel);
         *pOut2 = dsp::vOf(pixel);
     } else if (mode == 1) {
-        Rgb pixel = dsp::PixelColour({b, c})(a);
+        Rgb pixel = dsp::colourOf(a, dsp::shareOf({b, c}));
         *pOut0 = pixel.red;
         *pOut1 = pixel.green;
         *pOut2 = pixel.blue;
@@ -97,17 +110,10 @@ i32 VCA_cvt_YUV2HSV_pix(u8 y, u8 u, u8 v, u8 *pH, u8 *pS, u8 *pV)
 {
     if (!pH || !pS || !pV)
         return -1;
-    constexpr i32 half = 2048; // of the tables' 12 fraction bits
-    auto [red, green, blue] = dsp::PixelColour({u, v})(y);
-    u8 highest = std::max({red, green, blue});
-    i32 spread = highest - std::min({red, green, blue});
-    i32 sector = highest == red     ? green - blue
-                 : highest == green ? blue - red + 2 * spread
-                                    : red - green + 4 * spread;
-    i32 hue = (sector * hdiv_table180[spread] + half) >> 12;
-    *pH = static_cast<u8>(hue < 0 ? hue + 180 : hue);
-    *pS = static_cast<u8>((spread * div_table[highest] + half) >> 12);
-    *pV = highest;
+    const dsp::Hsv hsv = dsp::hsvOf(dsp::colourOf(y, dsp::shareOf({u, v})));
+    *pH = hsv.hue;
+    *pS = hsv.saturation;
+    *pV = hsv.value;
     return 0;
 }
 
@@ -120,7 +126,7 @@ void SAL_NV21ToNV12(const u8 *src, u8 *dst, u32 w, u32 h)
 void SAL_I420ToNV21(const u8 *src, u8 *dst, u32 w, u32 h)
 {
     memcpy(dst, src, w * h);
-    copyPairs(planarChroma(src + w * h, w, h), nv21Chroma(dst + w * h, w), w / 2, h / 2);
+    copyPairs(i420Chroma(src + w * h, w, h), nv21Chroma(dst + w * h, w), w / 2, h / 2);
 }
 
 void SAL_I420ToNV12(const u8 *src, u8 *dst, u32 w, u32 h)
@@ -130,7 +136,7 @@ void SAL_I420ToNV12(const u8 *src, u8 *dst, u32 w, u32 h)
         return;
     }
     memcpy(dst, src, w * h);
-    copyPairs(planarChroma(src + w * h, w, h), nv12Chroma(dst + w * h, w), w / 2, h / 2);
+    copyPairs(i420Chroma(src + w * h, w, h), nv12Chroma(dst + w * h, w), w / 2, h / 2);
 }
 
 void SAL_I420ToAlignNV12(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride, u32 dstHeight)
@@ -140,8 +146,8 @@ void SAL_I420ToAlignNV12(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride, u32 d
     u32 width = std::min(w, stride);
     u32 pitch = dsp::alignUp(stride, 4);
     copyRows(src, w, dst, pitch, width, h);
-    copyPairs(planarChroma(src + w * h, w, h), nv12Chroma(dst + pitch * dstHeight, pitch),
-              width / 2, h / 2);
+    copyPairs(i420Chroma(src + w * h, w, h), nv12Chroma(dst + pitch * dstHeight, pitch), width / 2,
+              h / 2);
 }
 
 void NV12ToAlignSAL_I420(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride)
@@ -150,7 +156,7 @@ void NV12ToAlignSAL_I420(const u8 *src, u8 *dst, u32 w, u32 h, u32 stride)
         printf("w = %d, h = %d, stride = %d\n", w, h, stride);
     u32 width = std::min(w, stride);
     copyRows(src, w, dst, stride, width, h);
-    copyPairs(nv12Chroma(src + w * h, w), planarChroma(dst + stride * h, stride, h), width / 2,
+    copyPairs(nv12Chroma(src + w * h, w), i420Chroma(dst + stride * h, stride, h), width / 2,
               h / 2);
 }
 
@@ -171,16 +177,20 @@ void SAL_BGR2YUV420(u8 *dst, u32 w, u32 h, const u8 *planes)
     const u32 evenH = dsp::alignDown(h, 2);
     u8 *u = dst + evenW * evenH;
     u8 *v = u + evenW / 2 * (evenH / 2);
-    for (u32 y = 0; y < evenH; y++) {
-        for (u32 x = 0; x < evenW; x++) {
-            const u8 *blue = planes + y * w + x;
-            Rgb pixel = {blue[2 * plane], blue[plane], blue[0]};
-            *dst++ = dsp::lumaOf(pixel);
-            if (y % 2 == 0 && x % 2 == 0) {
-                *u++ = dsp::uOf(pixel);
-                *v++ = dsp::vOf(pixel);
-            }
+    for (u32 y = 0; y < evenH; y++, dst += evenW) {
+        auto pixelAt = [blue = planes + y * w, plane](u32 x) {
+            return Rgb{blue[x + 2 * plane], blue[x + plane], blue[x]};
+        };
+        for (u32 x = 0; x < evenW; x++)
+            dst[x] = dsp::lumaOf(pixelAt(x));
+        if (y % 2 != 0)
+            continue;
+        for (u32 i = 0; i < evenW / 2; i++) {
+            u[i] = dsp::uOf(pixelAt(2 * i));
+            v[i] = dsp::vOf(pixelAt(2 * i));
         }
+        u += evenW / 2;
+        v += evenW / 2;
     }
 }
 
@@ -199,7 +209,7 @@ void SAL_NV21ToBGRY(const u8 *src, u32 w, u32 h, u8 *dst)
 void SAL_Y420ToBGRY(const u8 *src, u32 w, u32 h, u8 *dst)
 {
     if (src && dst)
-        writeBgry(src, planarChroma(src + w * h, w, h), w, h, dst);
+        writeBgry(src, i420Chroma(src + w * h, w, h), w, h, dst);
 }
 
 void SAL_BGRYToNV21(const u8 *src, u32 w, u32 h, u8 *dst)
@@ -227,7 +237,7 @@ void SAL_RGBPackToNV12(const u8 *src, u32 w, u32 h, u8 *dst)
 
 void SAL_RGBPackToYUV420(const u8 *src, u32 w, u32 h, u8 *dst)
 {
-    convertRgbPack(src, w, h, dst, planarChroma(dst + w * h, w, h));
+    convertRgbPack(src, w, h, dst, i420Chroma(dst + w * h, w, h));
 }
 
 i32 SAL_I420To16Align(u32 *pW, u32 *pH, const u8 *src, u8 *dst)
@@ -237,8 +247,7 @@ i32 SAL_I420To16Align(u32 *pW, u32 *pH, const u8 *src, u8 *dst)
     u32 w = dsp::alignDown(*pW, 16);
     u32 h = dsp::alignDown(*pH, 16);
     copyRows(src, *pW, dst, w, w, h);
-    copyPairs(planarChroma(src + *pW * *pH, *pW, *pH), planarChroma(dst + w * h, w, h), w / 2,
-              h / 2);
+    copyPairs(i420Chroma(src + *pW * *pH, *pW, *pH), i420Chroma(dst + w * h, w, h), w / 2, h / 2);
     *pW = w;
     *pH = h;
     return 0;

@@ -133,20 +133,22 @@ RBTreeNode *Delete(RBTreeNode *start, i32 key, RBTreeNode *root)
     RBTreeNode *node = find(start, key);
     if (!node)
         return root;
-    // The key of a neighbour below moves up, until it is a leaf that goes.
+    // Of two children, the next larger key moves up, and its old node goes.
     if (node->left && node->right) {
         RBTreeNode *next = FindMin(node->right);
         node->key = next->key;
         node = next;
     }
-    if (RBTreeNode *below = node->left ? node->left : node->right) {
-        node->key = below->key;
-        node = below;
-    }
+    RBTreeNode *below = node->left ? node->left : node->right;
     Tree tree(root);
-    tree.replace(node, nullptr);
-    if (!Links::isRed(node))
+    tree.replace(node, below);
+    if (below) { // red in a balanced tree: with the node's colour it fills its place
+        below->parent = node->parent;
+        below->colour = node->colour;
+    } else if (!Links::isRed(node)) {
         tree.balanceRemoval(node->parent);
+    }
+    node->left = node->right = nullptr;
     release(node);
     return root;
 }

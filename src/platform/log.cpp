@@ -2,6 +2,7 @@
 #include "platform/log.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/ioctl.h>
 #include <unistd.h>
 
@@ -40,6 +41,29 @@ char glogTtyName[ttyNameLength + 1];
 
 // A failed redirection is reported on the line's own console, else it would report itself forever.
 thread_local bool isReportingRedirect;
+
+/**
+ * Keeps the lines of other threads whole, and the terminal as it is. The thread cannot be cancelled
+ * meanwhile: the C library's output functions would end it without giving the lock back.
+ */
+class ConsoleLock {
+public:
+    ConsoleLock()
+    {
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &cancelState_);
+        flockfile(stdout);
+    }
+    ~ConsoleLock()
+    {
+        funlockfile(stdout);
+        pthread_setcancelstate(cancelState_, nullptr);
+    }
+    ConsoleLock(const ConsoleLock &) = delete;
+    ConsoleLock &operator=(const ConsoleLock &) = delete;
+
+private:
+    int cancelState_;
+};
 
 void writeLine(u32 colour, const char *format, va_list arguments)
 {
@@ -87,8 +111,7 @@ i32 SAL_logPrint(u32 level, u32 colour, const char *format, ...)
 {
     if (level > glogLevel.load(std::memory_order_relaxed))
         return 0;
-    flockfile(stdout); // lines of other threads stay whole
-    dsp::Cleanup unlock([] { funlockfile(stdout); });
+    ConsoleLock lock;
     va_list arguments;
     va_start(arguments, format);
     if (glogRedirect && !isReportingRedirect)
@@ -119,6 +142,7 @@ i32 SAL_logRedirect(const char *name)
         LOG_ERROR("ttyname too long! ERROR!");
         return -1;
     }
+    ConsoleLock lock;
     if (length == 1) {
         glogRedirect = 0;
     } else {

@@ -33,6 +33,7 @@ i32 refuseBlock(u32 blk, const char *step)
         LOG_ERROR("%s fail, blk = 0x%x\r", step, blk);
     else
         LOG_ERROR("!!!");
+    StackTrace();
     return -1;
 }
 
@@ -78,7 +79,8 @@ i32 HAL_blkMemAlloc(const char *name, const HAL_BLK_MEM_PRM *prm, HAL_BLK_MEM_IN
         LOG_ERROR("!!!");
         return -1;
     }
-    StackTrace(); // the console shows who takes each block
+    if (glogLevel >= LOG_LEVEL_INFO) // a serial console needs longer for it than all else here
+        StackTrace();
 
     i32 handle = HAL_memAllocFd(name, prm->ddrId, prm->poolType, prm->blkSize);
     if (handle == -1) {

@@ -25,6 +25,7 @@ constexpr char jsonType[] = "application/json";
 constexpr char attachmentType[] = "application/octet-stream";
 constexpr std::string_view lineEnd = "\r\n";
 constexpr std::string_view closingLine = "--boundary\r\n";
+constexpr size_t longestName = sizeof(SAL_CONTENT_BODY::name) - 1;
 
 /** One part of a message: to be packed, or as it lies in a packed buffer. */
 struct Part {
@@ -51,6 +52,13 @@ std::string printPartHead(const Part &part)
              "%s\r\nContent-Length: %u\r\n\r\n",
              boundary, part.id, part.name.c_str(), part.type.c_str(), part.data.size());
     return head;
+}
+
+/** The text of a field that its writer may have filled to the last byte. */
+template <size_t size>
+std::string textOf(const char (&field)[size])
+{
+    return {field, strnlen(field, size)};
 }
 
 /** Takes a header apart from its front; after a mismatch nothing fits any more. */
@@ -123,7 +131,7 @@ std::optional<Part> unpackageContentContinue(std::string_view &rest)
     HeadReader reader(rest);
     reader.skip("--").readText(found, 63);
     reader.skip("\r\nContent-Disposition: form-data; id=").readNumber(part.id, 16);
-    reader.skip("; name=").readText(part.name, sizeof(SAL_CONTENT_BODY::name) - 1);
+    reader.skip("; name=").readText(part.name, longestName);
     reader.skip("\r\nContent-Type: ").readText(part.type, 63);
     reader.skip("\r\nContent-Length: ").readNumber(length, 10).skip("\r\n\r\n");
     if (!reader.isGood()) {
@@ -175,7 +183,7 @@ i32 SAL_packageMessage(const SAL_CONTENT_DATA *pMsg, char **ppBuf, u32 *pLen)
         return -1;
     }
     std::vector<Part> parts;
-    parts.push_back({pMsg->id, pMsg->name, jsonType, {pMsg->jsonData, pMsg->jsonLen}});
+    parts.push_back({pMsg->id, textOf(pMsg->name), jsonType, {pMsg->jsonData, pMsg->jsonLen}});
     for (u32 i = 0; i < pMsg->bodyCnt; i++) {
         const SAL_CONTENT_BODY *bodies = pMsg->contentBodyData;
         if (!bodies || !bodies[i].data) {
@@ -183,7 +191,13 @@ i32 SAL_packageMessage(const SAL_CONTENT_DATA *pMsg, char **ppBuf, u32 *pLen)
             return -1;
         }
         std::string_view data(static_cast<const char *>(bodies[i].data), bodies[i].len);
-        parts.push_back({pMsg->id, bodies[i].name, attachmentType, data});
+        parts.push_back({pMsg->id, textOf(bodies[i].name), attachmentType, data});
+    }
+    for (const Part &part : parts) {
+        if (part.name.size() > longestName || part.name.find('\r') != std::string::npos) {
+            LOG_ERROR("input name error!"); // no reader would take the message
+            return -1;
+        }
     }
 
     u64 length = closingLine.size();

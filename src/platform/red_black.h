@@ -88,14 +88,14 @@ public:
         while (parent) {
             const Side side = sideOf(node, parent);
             Node *sibling = Links::child(parent, opposite(side));
-            if (!sibling) // only in a tree that was not balanced all along
-                return;
             if (Links::isRed(sibling)) {
                 Links::setRed(sibling, false);
                 Links::setRed(parent, true);
                 rotate(parent, side);
                 sibling = Links::child(parent, opposite(side));
             }
+            if (!sibling) // only in a tree that was not balanced all along
+                return;
             Node *&outer = Links::child(sibling, opposite(side));
             if (!Links::isRed(outer) && !Links::isRed(Links::child(sibling, side))) {
                 Links::setRed(sibling, true);

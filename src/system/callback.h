@@ -2,7 +2,13 @@
 //
 //     DSP_CB_INFO info = {.channel = chan, .type = STREAM_ELEMENT_MD_RESULT};
 //     SystemPrm_cbFunProc(&info, &result, sizeof(result));
+//
+// The host may answer with any command. So whoever raises an event holds no lock that a command
+// takes, and is no thread for which a command waits; from such a place it is posted.
 #pragma once
+
+#include <cstring>
+#include <type_traits>
 
 #include "dsp/dsp.h"
 
@@ -16,3 +22,30 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size);
 /** Reports an error of the SoC or of an engine from which only a restart helps. */
 i32 SystemPrm_cbCacheError(u32 ignored);
 }
+
+namespace dsp {
+
+/** An event that another thread is to raise. */
+struct PostedEvent {
+    DSP_CB_INFO info; // with the payload's size
+    u8 payload[32];
+};
+
+/** Never waits for the host: events that it leaves too long are dropped, and that is logged. */
+void postEvent(const PostedEvent &event);
+
+template <typename Payload>
+void postEvent(const DSP_CB_INFO &info, const Payload &payload)
+{
+    static_assert(std::is_trivially_copyable_v<Payload>);
+    static_assert(sizeof(payload) <= sizeof(PostedEvent::payload));
+    PostedEvent event = {info, {}};
+    event.info.size = sizeof(payload);
+    memcpy(event.payload, &payload, sizeof(payload));
+    postEvent(event);
+}
+
+/** Whether the host's function has called: it answers an event with a command. */
+bool isInEvent();
+
+} // namespace dsp

@@ -63,19 +63,20 @@ i32 appendPacket(NET_POOL_INFO &pool, const NET_POOL_WRITE &packet)
     return 0;
 }
 
-/** Enters the key frame that begins at wOffset and tells the host of it. */
-void indexKeyFrame(REC_POOL_INFO &pool, const REC_POOL_WRITE &frame, u32 chan, STREAM_CHN stream)
+void enterKeyFrame(REC_IF_LIST &index, const REC_IF_INFO &keyFrame)
 {
-    REC_IF_LIST &index = pool.ifInfo;
     u32 at = index.wIdx < REC_IF_CNT ? index.wIdx : 0;
-    index.ifInfo[at] = {pool.wOffset, frame.time, frame.dateTime, frame.frameLength >> 1};
+    index.ifInfo[at] = keyFrame;
     dsp::publish(index.wIdx, (at + 1) % REC_IF_CNT);
+}
 
+void reportKeyFrame(u32 chan, STREAM_CHN stream, const REC_IF_INFO &keyFrame)
+{
     DSP_CB_INFO info = {};
     info.channel = chan;
     info.type = STREAM_ELEMENT_REC_IFRAME_INFO;
     info.stream = stream;
-    SystemPrm_cbFunProc(&info, &index.ifInfo[at], sizeof(REC_IF_INFO));
+    dsp::postEvent(info, keyFrame); // commands for a stream wait for its writers
 }
 
 } // namespace
@@ -186,13 +187,18 @@ i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request)
     pool.word5628 = 0;
     u32 next =
         dsp::copyIntoRing(pool.vAddr, pool.TotalLen, pool.wOffset, request->data, request->length);
-    if (request->frameType == REC_FRAME_KEY && isWholeFrame)
-        indexKeyFrame(pool, *request, chan, row);
+    bool isKeyFrame = request->frameType == REC_FRAME_KEY && isWholeFrame;
+    REC_IF_INFO keyFrame = {pool.wOffset, request->time, request->dateTime,
+                            request->frameLength >> 1};
+    if (isKeyFrame)
+        enterKeyFrame(pool.ifInfo, keyFrame);
     if (request->isVideo && isWholeFrame) {
         pool.LastFrmTime = request->time;
         pool.LastFrmDateTime = request->dateTime;
     }
     dsp::publish(pool.wOffset, next);
+    if (isKeyFrame)
+        reportKeyFrame(chan, row, keyFrame);
     return 0;
 }
 

@@ -124,6 +124,7 @@ i32 DUP_askDeleteChan(DUP_CHAN_HANDLE *handle); // when that fails, the handle s
 
 /** Waits up to a second. At most five pictures can be out at once. */
 i32 DUP_askChanGetFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf);
+/** -1 also when the unit refuses the picture: the channel tries again before its next one. */
 i32 DUP_askChanPutFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf);
 /** The next picture, scaled into the caller's own frame with its SoC record. */
 i32 DUP_askChanCopyFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pstSal_buff);

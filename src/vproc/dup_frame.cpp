@@ -35,12 +35,26 @@ bool isUsable(const DUP_HAL_MODULE *hal, const SAL_FRAME_BUF *frame)
     return false;
 }
 
-i32 release(const DUP_HAL_CHN &chn, u32 ch, const SOC_VIDEO_FRAME *record)
+/** Gives a slot's picture back to the unit: now or, when that refuses, before the next pull. */
+i32 giveBack(DUP_HAL_CHN &chn, u32 slot)
 {
-    i32 ret = hd_videoproc_release_out_buf(chn.path, record);
-    if (ret != 0)
-        LOG_ERROR(" Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
-    return ret;
+    u32 bit = 1U << slot;
+    i32 ret = hd_videoproc_release_out_buf(chn.path, &chn.frames[slot]);
+    if (ret != 0) {
+        chn.refusedMask |= bit;
+        return ret;
+    }
+    chn.refusedMask &= ~bit;
+    chn.usedMask &= ~bit; // not before: whoever takes the slot next clears the record
+    return 0;
+}
+
+void giveRefusedBack(DUP_HAL_CHN &chn)
+{
+    u32 refused = chn.refusedMask.exchange(0);
+    for (u32 slot = 0; slot < DUP_FRAME_SLOTS; slot++)
+        if (refused & 1U << slot)
+            giveBack(chn, slot);
 }
 
 } // namespace
@@ -50,38 +64,37 @@ i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
     if (!isUsable(hal, frame))
         return -1;
     DUP_HAL_CHN &chn = hal->prm->chn[ch];
-    u32 slot = takeSlot(chn.usedMask);
-    if (slot == DUP_FRAME_SLOTS) {
-        LOG_ERROR("Dup out chn %d No Buff to Get Video Frame , uiUsed %d !!!!", ch,
-                  chn.usedMask.load());
-        return -1;
-    }
-    dsp::Cleanup giveSlotBack([&] { chn.usedMask &= ~(1U << slot); });
-
-    SOC_VIDEO_FRAME &record = chn.frames[slot];
+    giveRefusedBack(chn);
     for (;;) {
+        u32 slot = takeSlot(chn.usedMask);
+        if (slot == DUP_FRAME_SLOTS) {
+            LOG_ERROR("Dup out chn %d No Buff to Get Video Frame , uiUsed %d !!!!", ch,
+                      chn.usedMask.load());
+            return -1;
+        }
+        dsp::Cleanup freeSlot([&] { chn.usedMask &= ~(1U << slot); });
+        SOC_VIDEO_FRAME &record = chn.frames[slot];
         record = {};
         if (i32 ret = hd_videoproc_pull_out_buf(chn.path, &record, longestWait)) {
             LOG_WARN("get Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
             return -1;
         }
+        freeSlot.dismiss();
+        frame->pVideoFrame = &record;
+        frame->frameNum = slot;
+        frame->width = record.planeWidth[0];
+        frame->height = record.planeHeight[0];
         SOC_PROCESSING_OUTPUT wanted;
         bool isKnown = dsp::readOutput(dsp::channelKind(ch), chn.path, wanted) == 0;
         if (isKnown && record.width == wanted.width && record.height == wanted.height)
-            break;
+            return 0;
 
         // The unit has held a picture of the size before.
         LOG_INFO("[outchan %d] get frame w %d h %d error ,need  w %d, h %d !!!", ch, record.width,
                  record.height, wanted.width, wanted.height);
-        if (release(chn, ch, &record) != 0 || !isKnown)
+        if (Dup_halPutOutChnFrame(hal, ch, frame) != 0 || !isKnown)
             return -1;
     }
-    giveSlotBack.dismiss();
-    frame->pVideoFrame = &record;
-    frame->frameNum = slot;
-    frame->width = record.planeWidth[0];
-    frame->height = record.planeHeight[0];
-    return 0;
 }
 
 i32 Dup_halPutOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
@@ -96,11 +109,11 @@ i32 Dup_halPutOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
         LOG_ERROR("vb already release !!");
         return 0;
     }
-    DUP_HAL_CHN &chn = hal->prm->chn[ch];
-    i32 ret = release(chn, ch, frame->pVideoFrame);
-    // Not before: whoever takes the slot next clears the record.
-    chn.usedMask &= ~(1U << frame->frameNum % DUP_FRAME_SLOTS);
-    return ret == 0 ? 0 : -1;
+    if (i32 ret = giveBack(hal->prm->chn[ch], frame->frameNum % DUP_FRAME_SLOTS)) {
+        LOG_ERROR(" Put Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
+        return -1;
+    }
+    return 0;
 }
 
 i32 Dup_halFillFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)

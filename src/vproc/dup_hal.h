@@ -17,7 +17,8 @@ struct DUP_HAL_CHN {
     u32 outId;
     u32 path;
     u32 started;
-    std::atomic<u32> usedMask; // slots whose pictures are lent
+    std::atomic<u32> usedMask;    // slots whose pictures are lent
+    std::atomic<u32> refusedMask; // those of them that the unit has not taken back yet
     SOC_VIDEO_FRAME frames[DUP_FRAME_SLOTS];
 };
 

@@ -22,12 +22,6 @@ i32 configureSize(u32 chan, u32 stream, ENCODER_RESOLUTION resolution)
     return EncoderHost::configure(chan, stream, param);
 }
 
-/** The luma in the middle of a picture, so far from its left edge as a thousandth of its width. */
-u32 lumaAt(const test::DecodedPicture &picture, u32 thousandth)
-{
-    return picture.luma[picture.height / 2 * picture.width + picture.width * thousandth / 1000];
-}
-
 } // namespace
 
 TEST(Encoder, GivesBackWhatAFailedClaimHasTaken)

@@ -69,6 +69,13 @@ TEST(Encoder, RefusesWhatTheCameraOrTheBoardCannotGive)
     EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1920X1080)), -1);
     EXPECT_EQ(host.configure(0, 0, parameters(ENCODER_RES_1600X1200)), -1); // the USB camera's
     EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0), -1);
+    for (u32 videoType : {2, 4, 7, 8, 9, 10}) { // no codecs
+        ENCODER_PARAM param = parameters(ENCODER_RES_1280X720);
+        param.videoType = videoType;
+        EXPECT_EQ(host.configure(0, 0, param), -1);
+    }
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0) << "as it was configured last";
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
     for (u32 cmd : {HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE, HOST_CMD_FORCE_IFRAME})
         EXPECT_EQ(host.send(cmd, 2), -1);               // there are two cameras
     EXPECT_EQ(host.send(HOST_CMD_FORCE_IFRAME, 0), -1); // not started
@@ -104,7 +111,7 @@ INSTANTIATE_TEST_SUITE_P(Cameras, EncoderCamera, testing::Values(0, 1));
 
 TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
 {
-    constexpr u32 ticksPerSecond = 90'000, frames = 4, rateParameter = 8;
+    constexpr u32 frames = 4, rateParameter = 8;
     constexpr u32 never = 10'000; // a key frame of its own would pass for the change's
     constexpr VIDEO_ENC_TYPE h264 = VIDEO_ENC_TYPE_H264, h265 = VIDEO_ENC_TYPE_H265;
     constexpr struct {
@@ -148,12 +155,12 @@ TEST_P(EncoderCamera, GivesARunningStreamItsNewParametersWithTheNextKeyFrame)
             EXPECT_EQ(picture.width, change.width);
             EXPECT_EQ(picture.height, change.height);
         }
-        EXPECT_NEAR(pictures[1].pts - pictures[0].pts, ticksPerSecond / change.fps, 90);
-        u32 bps = 0;
+        board::Call rate;
         for (const board::Call &call : board::calls("hd_videoenc_set"))
             if (call.word(0) == rateParameter)
-                bps = call.word(12);
-        EXPECT_EQ(bps, change.bps);
+                rate = call;
+        EXPECT_EQ(rate.word(12), change.bps);
+        EXPECT_EQ(rate.word(16), change.fps);
         EXPECT_EQ(keyFrames.wIdx - nextKey > 1, change.gop < frames);
         if (change.gop == never) {
             u32 keys = keyFrames.wIdx;
@@ -180,12 +187,12 @@ TEST_P(EncoderCamera, GoesOnAsBeforeWhenAChangeFails)
     board::failNext("hd_videoenc_set 8"); // the rates, in place
     EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     EXPECT_TRUE(goesOn());
-    param.videoType = 7; // no codec of the encoder: the channel is built anew
+    board::failNext("hd_videoenc_open"); // another codec: the channel is built anew
+    param.videoType = VIDEO_ENC_TYPE_H265;
     EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     EXPECT_TRUE(goesOn());
 
     board::failNext("hd_videoenc_open", 2); // nor can it go back
-    param.videoType = VIDEO_ENC_TYPE_H265;
     EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), -1);
     u32 frames = host.frameCount(chan, MAIN_STREAM_CHN);
     EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);

@@ -45,3 +45,8 @@ std::vector<u32> timesIn(const std::vector<test::DecodedPicture> &pictures)
         times.push_back(board::shownTime(luma.data(), width, height, width));
     return times;
 }
+
+u32 lumaAt(const test::DecodedPicture &picture, u32 thousandth)
+{
+    return picture.luma[picture.height / 2 * picture.width + picture.width * thousandth / 1000];
+}

@@ -31,3 +31,6 @@ public:
 
 /** The times in milliseconds that the pictures show in their top edge. */
 std::vector<u32> timesIn(const std::vector<test::DecodedPicture> &pictures);
+
+/** The luma in the middle of a picture, so far from its left edge as a thousandth of its width. */
+u32 lumaAt(const test::DecodedPicture &picture, u32 thousandth);

@@ -1,38 +1,45 @@
-// A host that answers an event of a stream with commands for the same stream.
+// A host that answers an event of a stream with commands for the same stream, while another of its
+// threads commands that stream, too.
 #include <atomic>
+#include <thread>
 
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
 
 namespace {
 
-std::atomic<bool> isToStop;
+constexpr u32 wishedEvents = 6;
+std::atomic<u32> events;
 
-void stopAtKeyFrame(HostEvent &event)
+void commandAtKeyFrame(HostEvent &event)
 {
-    if (event.info.type != STREAM_ELEMENT_REC_IFRAME_INFO || !isToStop)
+    if (event.info.type != STREAM_ELEMENT_REC_IFRAME_INFO || events == wishedEvents)
         return;
-    // The event's frame is still in use: the stream can't change below it.
+    u32 chan = event.info.channel;
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_640X480;
     for (u32 videoType : {VIDEO_ENC_TYPE_H265, VIDEO_ENC_TYPE_H264}) {
-        ENCODER_PARAM param = {};
         param.videoType = videoType;
-        param.resolution = ENCODER_RES_1280X720;
-        EXPECT_EQ(EncoderHost::configure(event.info.channel, MAIN_STREAM_CHN, param), -1);
+        EXPECT_EQ(EncoderHost::configure(chan, MAIN_STREAM_CHN, param), 0);
     }
-    EXPECT_EQ(TestHost::send(HOST_CMD_STOP_ENCODE, event.info.channel), 0);
-    isToStop = false;
+    EXPECT_EQ(TestHost::send(HOST_CMD_STOP_ENCODE, chan), 0);
+    EXPECT_EQ(TestHost::send(HOST_CMD_START_ENCODE, chan), 0);
+    events++;
 }
 
 } // namespace
 
-TEST(Encoder, ObeysAHostThatStopsAStreamFromItsEvent)
+TEST(Encoder, ObeysAHostThatCommandsAStreamFromItsEvent)
 {
-    EncoderHost host(108, 25, stopAtKeyFrame);
-    for (u32 i = 0; i < 3; i++) {
-        isToStop = true;
-        ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
-        ASSERT_TRUE(waitUntil([] { return !isToStop; }));
-    }
-    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0) << "at once";
+    EncoderHost host(108, 25, commandAtKeyFrame);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    std::atomic<bool> isOver = false;
+    std::thread other([&] {
+        while (!isOver)
+            EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PRIV_PARAM, 0, VENC_PRIV_PRM{}), 0);
+    });
+    EXPECT_TRUE(waitUntil([] { return events == wishedEvents; }));
+    isOver = true;
+    other.join();
     EXPECT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 2));
 }

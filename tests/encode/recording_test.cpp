@@ -48,6 +48,7 @@ public:
     void record(u32 stream, u32 frames)
     {
         dsp::findVencChannel(0, stream)->saveMp4 = 1;
+        EXPECT_EQ(send(HOST_CMD_FORCE_IFRAME + stream * streamStep, 0), 0); // with which it begins
         EXPECT_TRUE(waitUntil([&] { return recorded(0, stream).size() > recordedSize[stream]; }));
         EXPECT_TRUE(waitForMoreFrames(0, stream, frames));
     }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "board/capture/camera.h"
+#include "board/memory/control.h"
 #include "encode/venc_drv.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
@@ -92,23 +93,36 @@ TEST(Encoder, PacksTheSamePicturesForRecordingAndNetwork)
     }
 }
 
-TEST(Encoder, StampsASecondOfFramesWithAThousandMilliseconds)
+TEST(Encoder, StampsPicturesWithTheirTimeAfterEveryPause)
 {
-    constexpr u32 fps = 15;
+    constexpr u32 slowest = 5;
     EncoderHost host(108, 25);
-    ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_640X480;
-    param.fps = fps;
-    ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
-    ASSERT_TRUE(host.waitForFrames(1, MAIN_STREAM_CHN, fps + 2));
-    std::vector<i64> stamps;
-    for (const auto &packet : test::streamReader().readProgramStream(host.recorded(1, 0)))
-        if (packet.pts >= 0 && (stamps.empty() || packet.pts != stamps.back()))
-            stamps.push_back(packet.pts);
-    ASSERT_GT(stamps.size(), fps);
-    EXPECT_GT(host.para.recPool[MAIN_STREAM_CHN][1].ifInfo.ifInfo[0].time, 0U);
-    EXPECT_EQ(stamps[fps] - stamps[0], 90'000);
-    for (u32 i = 0; i < fps; i++)
-        EXPECT_NEAR(stamps[i + 1] - stamps[i], 90'000 / fps, 90);
+    auto run = [&](u32 fps) {
+        ENCODER_PARAM param = {};
+        param.resolution = ENCODER_RES_640X480;
+        param.fps = fps;
+        param.gop = 1; // the index of key frames has the time of each
+        EXPECT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
+        EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+        EXPECT_TRUE(host.waitForMoreFrames(1, MAIN_STREAM_CHN, 4));
+    };
+    run(25);
+    board::advanceClock(5000);
+    run(25);
+    run(slowest);
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 1), 0);
+    run(25);
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 1), 0);
+
+    test::StreamReader &reader = test::streamReader();
+    std::vector<u32> shown =
+        timesIn(reader.decode(reader.readProgramStream(host.recorded(1, 0)), VIDEO_ENC_TYPE_H264));
+    const REC_IF_LIST &index = host.para.recPool[MAIN_STREAM_CHN][1].ifInfo;
+    ASSERT_EQ(index.wIdx, shown.size());
+    for (u32 i = 0, last = 0; i < shown.size(); last = index.ifInfo[i++].time) {
+        u32 time = index.ifInfo[i].time;
+        EXPECT_GT(time, last);
+        EXPECT_GE(time + 1000 / slowest + 10, shown[i]); // the clock has steps of ten
+        EXPECT_LE(time, hd_gettime_ms() + 1000 / slowest);
+    }
 }

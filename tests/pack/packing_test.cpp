@@ -271,6 +271,7 @@ TEST(Packing, ClocksCountersAndRestarts)
     wider.uiWidth = 1920;
     rtp.pack(wider);
     EXPECT_EQ(rtp.last.uiVideoCnt, 1U);
+    EXPECT_EQ(rtp.last.uiTimeStamp - start, 4 * 3600U) << "its time goes on";
 
     MUX_IN_DATA_BUFF empty = rtp.frame(unit, 1200);
     empty.uiNaluLen[0] = 0;
@@ -280,7 +281,7 @@ TEST(Packing, ClocksCountersAndRestarts)
 TEST(Packing, ChannelsAreBoundedAndReused)
 {
     u32 type = MUX_PS;
-    std::vector<MUX_PRM> taken(12);
+    std::vector<MUX_PRM> taken(40);
     for (u32 i = 0; i < taken.size(); i++) {
         ASSERT_EQ(MuxControl(MUX_GetChan, &type, &taken[i]), 0);
         EXPECT_EQ(taken[i].chan, i);

@@ -60,18 +60,21 @@ Bytes pixelsOf(const Bytes &bmp, u32 width, u32 height)
 
 TEST(Bmp, DecodesLikeTheConversionsInARow)
 {
-    constexpr u32 w = 22, h = 6, size = w * h * 3 / 2; // 66 bytes a row, 68 in the file
-    Bytes bmp = makeBmp(w, h);
-    Bytes planes(w * h * 3), i420(size), expected(size), nv12(size);
-    SAL_BGRCross2BGRPlane(pixelsOf(bmp, w, h).data(), planes.data(), h, w);
-    SAL_BGR2YUV420(i420.data(), w, h, planes.data());
-    SAL_I420ToNV12(i420.data(), expected.data(), w, h);
+    constexpr u32 h = 6;
+    for (u32 w : {22U, 1050U}) { // 66 bytes a row, 68 in the file; and more than one piece of a row
+        const u32 size = w * h * 3 / 2;
+        Bytes bmp = makeBmp(w, h);
+        Bytes planes(w * h * 3), i420(size), expected(size), nv12(size);
+        SAL_BGRCross2BGRPlane(pixelsOf(bmp, w, h).data(), planes.data(), h, w);
+        SAL_BGR2YUV420(i420.data(), w, h, planes.data());
+        SAL_I420ToNV12(i420.data(), expected.data(), w, h);
 
-    u32 width = 0, height = 0;
-    ASSERT_EQ(SAL_bmpPicDec(bmp.data(), bmp.size(), nv12.data(), &width, &height), 0);
-    EXPECT_EQ(width, w);
-    EXPECT_EQ(height, h);
-    EXPECT_EQ(nv12, expected);
+        u32 width = 0, height = 0;
+        ASSERT_EQ(SAL_bmpPicDec(bmp.data(), bmp.size(), nv12.data(), &width, &height), 0);
+        EXPECT_EQ(width, w);
+        EXPECT_EQ(height, h);
+        EXPECT_EQ(nv12, expected);
+    }
 }
 
 TEST(Bmp, OddSizesKeepTheirPitch)
@@ -170,27 +173,39 @@ TEST(Bmp, WritesOverTheNv12Picture)
 TEST(Bmp, WritesEverySizeWithinItsBuffer)
 {
     std::mt19937 random;
-    for (u32 w = 1; w <= 7; w++) {
-        for (u32 h = 1; h <= 7; h++) {
-            Bytes bmp(w * h * 3 + 54);
-            std::ranges::generate(bmp, [&] { return static_cast<u8>(random()); });
-            const Bytes nv12 = bmp;
-            u32 length = 0;
-            ASSERT_EQ(SAL_nv12Tobmp(bmp.data(), w, h, bmp.size(), &length), 0);
-            for (u32 i = 0; i < w * h; i++) {
-                const u32 x = i % w, y = i / w;
-                u8 u = 128, v = 128, r, g, b;
-                if (w > 1 && h > 1) { // an odd rest shares the last pair and row
-                    const u8 *pair = &nv12[w * h + std::min(y / 2, h / 2 - 1) * w +
-                                           std::min(x / 2, w / 2 - 1) * 2];
-                    u = pair[0];
-                    v = pair[1];
-                }
-                VCA_cvt_color_pix(nv12[i], u, v, &r, &g, &b, 1);
-                const u8 *pixel = &bmp[54 + ((h - 1 - y) * w + x) * 3];
-                ASSERT_EQ(Bytes(pixel, pixel + 3), (Bytes{b, g, r}))
-                    << w << " x " << h << ": " << x << ", " << y;
+    auto check = [&](u32 w, u32 h, u32 bytesPerPixel, u32 step) {
+        const u32 outWidth = w / step, outHeight = h / step;
+        const u32 size = outWidth * outHeight * bytesPerPixel + 54;
+        Bytes bmp(std::max(size, w * h + h / 2 * w));
+        std::ranges::generate(bmp, [&] { return static_cast<u8>(random()); });
+        const Bytes nv12 = bmp;
+        u32 length = 0;
+        ASSERT_EQ(bytesPerPixel == 3 ? SAL_nv12Tobmp(bmp.data(), w, h, size, &length)
+                                     : SAL_nv12To32Bmp(bmp.data(), w, h, size, &length, step),
+                  0);
+        ASSERT_EQ(length, size);
+        ASSERT_EQ(wordAt(bmp, 2), size);
+        for (u32 i = 0; i < outWidth * outHeight; i++) {
+            const u32 x = i % outWidth * step, y = i / outWidth * step;
+            u8 u = 128, v = 128, r, g, b;
+            if (w > 1 && h > 1) { // an odd rest shares the last pair and row
+                const u8 *pair =
+                    &nv12[w * h + std::min(y / 2, h / 2 - 1) * w + std::min(x / 2, w / 2 - 1) * 2];
+                u = pair[0];
+                v = pair[1];
             }
+            VCA_cvt_color_pix(nv12[y * w + x], u, v, &r, &g, &b, 1);
+            const u32 row = bytesPerPixel == 3 ? h - 1 - y : y / step; // 24 bits: the bottom first
+            const u8 *pixel = &bmp[54 + (row * outWidth + i % outWidth) * bytesPerPixel];
+            ASSERT_EQ(Bytes(pixel, pixel + 3), (Bytes{b, g, r}))
+                << w << " x " << h << " / " << step << ": " << x << ", " << y;
+        }
+    };
+    for (u32 w : {1, 2, 3, 4, 5, 6, 7, 1027}) {
+        for (u32 h = 1; h <= 7; h++) {
+            check(w, h, 3, 1);
+            for (u32 step : {1, 2, 3})
+                check(w, h, 4, step);
         }
     }
 }

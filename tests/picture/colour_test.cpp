@@ -36,20 +36,19 @@ TEST(Colour, TablesHoldTheRoundedProducts)
 {
     struct {
         const ColourTable &table;
-        i32 first, middle, last;
+        i32 thousandths, origin;
     } cases[] = {
-        {Y_R, 0, 33, 66},  {Y_G, 0, 65, 129},    {Y_B, 0, 13, 25},    {U_R, 0, 19, 38},
-        {U_G, 0, 37, 74},  {U_B, 0, 56, 112},    {V_R, 0, 56, 112},   {V_G, 0, 47, 94},
-        {V_B, 0, 9, 18},   {R_Y, -18, 130, 278}, {R_V, -203, 0, 203}, {G_V, -103, 0, 103},
-        {G_U, -49, 0, 50}, {B_U, -257, 0, 256},
+        {Y_R, 257, 0},    {Y_G, 504, 0},   {Y_B, 98, 0},    {U_R, 148, 0},    {U_G, 291, 0},
+        {U_B, 439, 0},    {V_R, 439, 0},   {V_G, 368, 0},   {V_B, 71, 0},     {R_Y, 1164, 16},
+        {R_V, 1596, 128}, {G_V, 813, 128}, {G_U, 392, 128}, {B_U, 2017, 128},
     };
-    for (const auto &one : cases) {
-        EXPECT_EQ(one.table[0], one.first) << &one - cases;
-        EXPECT_EQ(one.table[128], one.middle) << &one - cases;
-        EXPECT_EQ(one.table[255], one.last) << &one - cases;
-    }
+    for (const auto &[table, thousandths, origin] : cases)
+        for (i32 i = 0; i < 256; i++) {
+            const bool isHalfRoundedDown = &table == &Y_B && i == 250;
+            EXPECT_EQ(table[i], (thousandths * (i - origin) + 500) / 1000 - isHalfRoundedDown)
+                << thousandths << " x " << i - origin;
+        }
     EXPECT_EQ(Y_B[250], 24);
-    EXPECT_EQ(Y_B[249], 24);
     EXPECT_EQ(G_U[127], 0) << "halves below 0 are cut, not rounded down";
     EXPECT_EQ(div_table[255], 4096);
     EXPECT_EQ(hdiv_table180[1], 122880);

@@ -104,6 +104,11 @@ std::vector<PictureCase> pictures()
         u8 level = x < 10 ? pixelColour(x, y).red : 99; // the stored row has two more bytes
         return toYuv({level, level, level});
     };
+    auto check = [](u32 x, u32 y) {
+        u8 level = (x / 4 + y / 4) % 2 ? 255 : 0;
+        return Colour{level, level, level};
+    };
+    auto checkColours = [=](u32 x, u32 y) { return toYuv(check(x, y)); };
     return {
         jpeg("Jpeg420", {0x22, 0x11, 0x11}),
         jpeg("Jpeg422", {0x21, 0x11, 0x11}),
@@ -117,6 +122,8 @@ std::vector<PictureCase> pictures()
         {"Bmp8", test::makeBmp(10, 20, 8, pixelColour), JDEC_PIC_BMP, 12, 20, 10, 4, grey},
         {"PngEven", test::makePng(32, 24, pixelColour), JDEC_PIC_PNG, 32, 24, 32, 4, colours},
         {"PngOdd", test::makePng(31, 27, pixelColour), JDEC_PIC_PNG, 30, 26, 30, 4, colours},
+        {"PngGrey", test::makePng(32, 24, check, 8), JDEC_PIC_PNG, 32, 24, 32, 4, checkColours},
+        {"PngOneBit", test::makePng(32, 24, check, 1), JDEC_PIC_PNG, 32, 24, 32, 4, checkColours},
     };
 }
 
@@ -204,6 +211,18 @@ Bytes patched(Bytes file, u32 offset, const Bytes &bytes)
     return file;
 }
 
+/** A JPEG with another picture's frame header in front of its own. */
+Bytes withHeaderOf(const Bytes &other, Bytes jpeg)
+{
+    auto headerOf = [](const Bytes &file) {
+        const u8 marker[] = {0xFF, 0xC0};
+        return std::ranges::search(file, marker).begin();
+    };
+    auto header = headerOf(other);
+    jpeg.insert(jpeg.begin() + (headerOf(jpeg) - jpeg.begin()), header, header + 2 + header[3]);
+    return jpeg;
+}
+
 /** The part of a JPEG with this share of its coded data. */
 Bytes cutShort(const Bytes &file, u32 percent)
 {
@@ -265,6 +284,11 @@ TEST(PictureDecoder, RefusesHeadersThatAreCutOrOverflow)
          JDEC_PIC_RAW},
         {"BMP of 16 bits", patched(bmp, 28, {16}), JDEC_PIC_BMP},
         {"PNG of one column", test::makePng(1, 24, grey), JDEC_PIC_PNG},
+        {"PNG of 16,000 x 16,000", patched(png, 16, {0, 0, 0x3E, 0x80, 0, 0, 0x3E, 0x80}),
+         JDEC_PIC_PNG},
+        {"PNG of 65,568 x 24", patched(png, 17, {1}), JDEC_PIC_PNG},
+        {"PNG that begins with another chunk", patched(png, 12, {'t', 'E', 'X', 't'}),
+         JDEC_PIC_PNG},
         {"JPEG of 65535 x 65535", patched(jpeg, sides, {0xFF, 0xFF, 0xFF, 0xFF}), JDEC_PIC_JPEG},
     };
     for (const auto &one : cases) {
@@ -276,6 +300,22 @@ TEST(PictureDecoder, RefusesHeadersThatAreCutOrOverflow)
         EXPECT_EQ(width == 32 && height == 32, type == JDEC_PIC_RAW);
         EXPECT_NE(decode.run(), 0);
     }
+    EXPECT_EQ(board::callCount("PICCONV_ConvertOnePicture"), 0U) << "too late";
+}
+
+TEST(PictureDecoder, RefusesAPictureThatIsNotTheAnnouncedOne)
+{
+    const Bytes colour = flatJpeg({0x22, 0x11, 0x11}, 50), grey = flatJpeg({0x11}, 50);
+    const Bytes small = test::makeJpeg({16, 16, {0x22, 0x11, 0x11}}, [](u32, u32) {
+        return std::vector<u8>{50, 90, 170};
+    });
+    const Bytes files[] = {withHeaderOf(small, colour), withHeaderOf(grey, colour),
+                           withHeaderOf(colour, grey)};
+    for (const Bytes &file : files) {
+        Decode decode(file, 64 * 32 * 3);
+        EXPECT_EQ(decode.run(), -1) << &file - files;
+    }
+    EXPECT_EQ(Decode(withHeaderOf(small, colour), 16 * 16 * 3 / 2).run(), -1) << "no more room";
 }
 
 TEST(PictureDecoder, AcceptsWhatIsMostlyThere)
@@ -376,6 +416,18 @@ TEST_F(HardwareDecoder, MakesABmpOfEitherHardwareFormat)
         EXPECT_TRUE(bottom[2] < 5 && bottom[1] > 250 && bottom[0] < 5) << "green below";
     }
     EXPECT_EQ(board::callCount("QJAJPGD_Process"), 0U);
+}
+
+TEST_F(HardwareDecoder, RefusesAPictureThatIsNotTheAnnouncedOne)
+{
+    ASSERT_EQ(Jdec_drvInit(), 0);
+    const Bytes large = test::makeJpeg({2048, 1600, {0x22, 0x11, 0x11}}, [](u32, u32) {
+        return std::vector<u8>{50, 90, 170};
+    });
+    Decode decode = hardwareDecode(withHeaderOf(flatJpeg({0x22, 0x11, 0x11}, 50), large));
+    EXPECT_EQ(Jdec_drvJpgProc(&decode.in, &decode.out), -1);
+    EXPECT_EQ(board::callCount("hd_videodec_push_in_buf"), 1U);
+    EXPECT_EQ(board::callCount("hd_videodec_pull_out_buf"), 0U);
 }
 
 TEST_F(HardwareDecoder, TakesTheSamePortsAfterAFailedStart)

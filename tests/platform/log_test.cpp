@@ -2,12 +2,17 @@
 #include "board/device/control.h"
 #include "platform/log.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <unistd.h>
 
 #include <fstream>
 #include <functional>
 
+#include "platform/clock.h"
 #include "platform/log4j.h"
+#include "platform/thread.h"
 #include "tests/support/log.h"
 
 LOG_SOURCE("DSP_TEST", "log_test");
@@ -76,6 +81,38 @@ TEST(Log, RedirectedLinesAppearTwiceAndAFailureIsReportedOnce)
     // A terminal that does not open ends it.
     EXPECT_EQ(SAL_logRedirect("/dev/tty"), 0);
     EXPECT_EQ(count(consoleText([] { LOG_ERROR("once"); }), "once"), 1U);
+}
+
+TEST(Log, AThreadThatIsCancelledLeavesTheConsoleToTheOthers)
+{
+    // A console that nobody reads holds the thread up in the middle of a line.
+    int console[2];
+    ASSERT_EQ(pipe2(console, O_NONBLOCK), 0);
+    fcntl(console[1], F_SETFL, 0);
+    const int terminal = dup(STDOUT_FILENO);
+    fflush(stdout);
+    dup2(console[1], STDOUT_FILENO);
+    auto logForever = [](void *) -> void * {
+        while (true) {
+            LOG_TABLE("%4000s\n", "a long line");
+            pthread_testcancel();
+        }
+    };
+    pthread_t thread;
+    ASSERT_EQ(SAL_thrCreate(&thread, logForever, dsp::middlePriority(), 0, nullptr), 0);
+    pollfd room = {console[1], POLLOUT, 0};
+    while (poll(&room, 1, 0) == 1)
+        SAL_msleep(1);
+    pthread_cancel(thread);
+    char text[4096];
+    while (pthread_tryjoin_np(thread, nullptr) != 0)
+        if (read(console[0], text, sizeof(text)) < 0)
+            SAL_msleep(1);
+
+    dup2(terminal, STDOUT_FILENO);
+    if (ftrylockfile(stdout) != 0)
+        abort(); // a failed test could not print either
+    funlockfile(stdout);
 }
 
 TEST(Log4j, StartsOnceWithItsControlLine)

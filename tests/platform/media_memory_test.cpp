@@ -14,6 +14,7 @@
 
 #include "board/soc/graphics.h"
 #include "board/soc/memory.h"
+#include "platform/log.h"
 #include "platform/media_list.h"
 #include "system/callback.h"
 
@@ -103,6 +104,25 @@ TEST(MediaMemory, FailuresGiveTheBlockBack)
     board::failNext("hd_common_mem_munmap");
     EXPECT_EQ(HAL_blkMemFree(&block), -1);
     EXPECT_EQ(HAL_blkMemFree(&block), 0) << "a mapped block is kept";
+}
+
+TEST(MediaMemory, TheConsoleShowsWhoTakesABlockOnlyWhenAsked)
+{
+    auto hasTrace = [](u32 logLevel, i32 expectedResult) {
+        glogLevel = logLevel;
+        HAL_BLK_MEM_PRM prm = request(8192, 8192);
+        HAL_BLK_MEM_INFO block = {};
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(HAL_blkMemAlloc("test", &prm, &block), expectedResult);
+        return testing::internal::GetCapturedStdout().find("StackTrace") != std::string::npos;
+    };
+    EXPECT_TRUE(hasTrace(LOG_LEVEL_INFO, 0));
+    EXPECT_FALSE(hasTrace(LOG_LEVEL_WARN, 0));
+    for (const char *call :
+         {"hd_common_mem_get_block", "hd_common_mem_blk2pa", "hd_common_mem_mmap"}) {
+        board::failNext(call);
+        EXPECT_TRUE(hasTrace(LOG_LEVEL_WARN, -1)) << call;
+    }
 }
 
 TEST(MediaMemory, NamedAllocationsAreTriedThreeTimes)

@@ -76,6 +76,26 @@ TEST(ContentMessage, ComesBackAsItWasPacked)
     }
 }
 
+TEST(ContentMessage, PacksNoNameThatCouldNotBeRead)
+{
+    auto packNamed = [](bool isAttachment, const std::string &name) {
+        char json[] = "{}";
+        SAL_CONTENT_BODY body = {json, 2, ""};
+        SAL_CONTENT_DATA message = {1, json, 2, "", 1, &body};
+        memcpy(isAttachment ? body.name : message.name, name.data(), name.size());
+        char *packed = nullptr;
+        u32 length = 0;
+        i32 result = SAL_packageMessage(&message, &packed, &length);
+        SAL_releasePackageData(packed);
+        return result;
+    };
+    for (bool isAttachment : {false, true}) {
+        EXPECT_EQ(packNamed(isAttachment, std::string(127, 'x')), 0);
+        EXPECT_EQ(packNamed(isAttachment, std::string(128, 'x')), -1);
+        EXPECT_EQ(packNamed(isAttachment, "two\r\nlines"), -1);
+    }
+}
+
 TEST(ContentMessage, RefusesWhatIsBrokenAndReadsNoFurther)
 {
     const std::string good = pack(1);

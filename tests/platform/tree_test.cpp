@@ -130,6 +130,38 @@ TEST(IntTree, StaysBalancedAndGivesItsMemoryBack)
     EXPECT_EQ(SAL_memTotalLen(), 0U);
 }
 
+void readKeys(const RBTreeNode *node, std::vector<i32> &keys)
+{
+    if (!node)
+        return;
+    readKeys(node->left, keys);
+    keys.push_back(node->key);
+    readKeys(node->right, keys);
+}
+
+TEST(IntTree, DeletesNoMoreThanTheKeyFromATreeOutOfBalance)
+{
+    std::minstd_rand random;
+    for (bool isSometimesBalanced : {false, true}) {
+        std::vector<i32> keys(200);
+        RBTreeNode *root = nullptr;
+        for (i32 &key : keys) {
+            key = random() % 1000;
+            auto add = isSometimesBalanced && random() % 2 ? inserRB : insert;
+            root = add(root, key, nullptr);
+        }
+        while (!keys.empty()) {
+            root = Delete(root, keys.back(), root);
+            keys.pop_back();
+            std::vector<i32> left, expected = keys;
+            readKeys(root, left);
+            std::ranges::sort(expected);
+            ASSERT_EQ(left, expected);
+        }
+        EXPECT_EQ(SAL_memTotalLen(), 0U);
+    }
+}
+
 TEST(IntTree, ExercisesPrintTheirTrees)
 {
     testing::internal::CaptureStdout();

@@ -222,20 +222,28 @@ Bytes makeBmp(u32 width, u32 height, u32 bitCount, const Pixels &pixels)
     return out;
 }
 
-Bytes makePng(u32 width, u32 height, const Pixels &pixels)
+Bytes makePng(u32 width, u32 height, const Pixels &pixels, u32 bitCount)
 {
     Bytes out = {0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'};
     Bytes header;
     put32(header, width);
     put32(header, height);
-    header.insert(header.end(), {8, 2, 0, 0, 0});
+    const bool isGrey = bitCount != 24;
+    header.insert(header.end(), {u8(isGrey ? bitCount : 8), u8(isGrey ? 0 : 2), 0, 0, 0});
     putChunk(out, "IHDR", header);
     Bytes data;
     for (u32 y = 0; y < height; y++) {
         data.push_back(0); // no filter
+        const size_t start = data.size();
+        data.resize(start + (width * bitCount + 7) / 8);
         for (u32 x = 0; x < width; x++) {
             Colour colour = pixels(x, y);
-            data.insert(data.end(), {colour.red, colour.green, colour.blue});
+            const u32 bit = x * bitCount;
+            u8 *pixel = &data[start + bit / 8];
+            if (isGrey)
+                pixel[0] |= colour.red >> (8 - bitCount) << (8 - bitCount - bit % 8);
+            else
+                std::ranges::copy(std::array{colour.red, colour.green, colour.blue}, pixel);
         }
     }
     putChunk(out, "IDAT", deflate(data));

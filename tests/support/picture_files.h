@@ -37,7 +37,7 @@ using Pixels = std::function<Colour(u32 x, u32 y)>;
 /** A bottom-up BMP of 24 or 32 bits a pixel, or of 8 with the red value as grey level. */
 Bytes makeBmp(u32 width, u32 height, u32 bitCount, const Pixels &pixels);
 
-/** A PNG of 24 bits a pixel. */
-Bytes makePng(u32 width, u32 height, const Pixels &pixels);
+/** A PNG of 24 bits a pixel, or of 1 to 8 with the top bits of the red value as grey level. */
+Bytes makePng(u32 width, u32 height, const Pixels &pixels, u32 bitCount = 24);
 
 } // namespace test

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "tests/support/test_host.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -99,8 +100,11 @@ void exchange(const HostRing &ring, u32 usable, u32 &writeIndex, u32 *readIndex,
         }
         expected[head.writer]++;
         at = (at + head.length) % ring.bytes.size();
-        if (readIndex)
+        if (readIndex) {
+            if (head.sequence % 10 == 0)
+                TestHost::waitFor(STREAM_ELEMENT_REC_IFRAME_INFO);
             std::atomic_ref(*readIndex).store(at);
+        }
         consumed[head.writer] += head.length;
     }
     for (std::thread &writer : writers)
@@ -211,9 +215,8 @@ TEST_P(RecPool, GivesEveryByteAndKeyFrameOfTwoWriters)
                  frame.time = sequence;
                  return SystemPrm_writeRecPool(1, 1, &frame);
              });
-    u32 keyFrames = host.takeEvents(STREAM_ELEMENT_REC_IFRAME_INFO).size();
-    EXPECT_EQ(keyFrames, 2 * packetCount / 10);
-    EXPECT_EQ(wordOf(para, pool + 5624), keyFrames % 200) << "next entry of the index";
+    EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_REC_IFRAME_INFO).empty()) << "one for each";
+    EXPECT_EQ(wordOf(para, pool + 5624), 2 * packetCount / 10 % 200) << "next entry of the index";
     EXPECT_EQ(wordOf(para, pool + 5652), 2 * packetCount) << "counted frames";
 }
 
@@ -307,4 +310,26 @@ TEST(RecordPool, KeyFrameReaderReleasesUpToThePreviousKeyFrame)
     pool.ifInfo.wIdx = 4;
     step();
     EXPECT_EQ(pool.rOffset, 19999U) << "the byte before the ring's first";
+}
+
+TEST(RecordPool, NoWriterWaitsForAHostThatLingersInAnEvent)
+{
+    constexpr u32 frames = 100;
+    static std::atomic<bool> isLingering = true;
+    static std::atomic<u32> events;
+    DSP_INIT_PARA &para = TestHost([](HostEvent &) {
+                              events++;
+                              isLingering.wait(true);
+                          }).para;
+    std::vector<u8> ring(20000);
+    para.recPool[0][0].vAddr = ring.data();
+    para.recPool[0][0].TotalLen = ring.size();
+    REC_POOL_WRITE frame = videoFrame(ring.data(), 100, true);
+    for (u32 i = 0; i < frames; i++)
+        EXPECT_EQ(SystemPrm_writeRecPool(0, 0, &frame), 0);
+    EXPECT_EQ(para.recPool[0][0].ifInfo.wIdx, frames);
+    EXPECT_LE(events, 1U) << "one after the other";
+    isLingering = false;
+    isLingering.notify_all();
+    EXPECT_TRUE(waitUntil([] { return events >= 64; }));
 }

@@ -1,4 +1,5 @@
 // Pictures of the cameras as their consumers get them.
+#include <array>
 #include <atomic>
 #include <memory>
 #include <span>
@@ -117,6 +118,24 @@ TEST(Dup, LentPicturesStayUntilTheyAreGivenBack)
     frames[2] = frames[5];
     for (u32 i = 0; i < 5; i++)
         EXPECT_EQ(consumer.giveBack(frames[i]), 0);
+}
+
+TEST(Dup, APictureThatTheUnitRefusesIsGivenBackLater)
+{
+    startCameras(plainBoard);
+    Consumer consumer(0);
+    ASSERT_EQ(consumer.set({.width = 320, .height = 180}), 0);
+    SAL_FRAME_BUF frame = {};
+    for (u32 i = 0; i < 10; i++) { // more than the unit lends
+        ASSERT_EQ(consumer.take(frame), 0);
+        board::failNext("hd_videoproc_release_out_buf", 1 + i % 3);
+        EXPECT_EQ(consumer.giveBack(frame), -1);
+    }
+    EXPECT_EQ(consumer.giveBack(frame), 0) << "by a consumer that tries again itself";
+    for (SAL_FRAME_BUF &next : std::array<SAL_FRAME_BUF, DUP_FRAME_SLOTS>())
+        EXPECT_EQ(consumer.take(next), 0) << "all are free again";
+    for (frame.frameNum = 0; frame.frameNum < DUP_FRAME_SLOTS; frame.frameNum++)
+        EXPECT_EQ(consumer.giveBack(frame), 0);
 }
 
 TEST(Dup, NoPictureOfTheOldSizeComesAfterAChange)

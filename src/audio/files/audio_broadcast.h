@@ -13,7 +13,7 @@ i32 Audio_drvStopBroadcast(u32 chan, const AUDIO_BROADCAST_PRM *prm);
 i32 Audio_drvGetBroadcastData(u32 chan, void **data, u32 *len, u32 *sampleRate);
 i32 Audio_drvGetRealtimeBroadcastData(u32 chan, void **data, u32 *len, u32 *sampleRate);
 
-// While something else plays, each turn of the playback drops as much as it would have played.
+// While something else plays, each turn of the playback drops a frame.
 i32 Audio_drvGiveUpBroadcastData(u32 chan);
 i32 Audio_drvGiveUpRealtimeBroadcastData(u32 chan);
 }

@@ -26,8 +26,6 @@ struct Talk {
 Talk streamTalk[AUDIO_CHN_MAX];
 Talk sdkTalk[AUDIO_CHN_MAX];
 
-u8 loopFrames[AUDIO_CHN_MAX][AUDIO_TALK_FRAME_MAX];
-
 /** Hands out what is left of the last unit, frame by frame, then asks for the next one. */
 template <typename ReadUnit>
 i32 getTalk(u32 chan, Talk &talk, void **data, u32 *len, u32 *sampleRate, ReadUnit readUnit)
@@ -137,14 +135,13 @@ i32 Audio_drvGetLoopBackData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
     const u32 source = g_stAudioDrvStatus.dnLine[chan].loopSrc;
     AUDIO_LOOP_RING &ring = g_stAudioDrvStatus.upLine[source].loopRing;
-    *data = loopFrames[chan];
     *sampleRate = g_stAudioDrvStatus.procPrm[source].upRate;
     *len = dsp::audioFrameBytes(*sampleRate);
 
     std::lock_guard guard(ring.lock);
     if (waitingFrames(ring) <= loopReserve)
         return -1;
-    memcpy(*data, ring.slot[ring.rIdx], *len);
+    *data = ring.slot[ring.rIdx]; // which its writer spares until the next call
     ring.rIdx = (ring.rIdx + 1) % ring.slotCnt;
     return 0;
 }

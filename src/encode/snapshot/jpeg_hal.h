@@ -20,7 +20,7 @@ i32 Jpeg_halSetEncPrm(u32 chan, const JPEG_ENC_PRM *prm);
 i32 Hal_setEncPrm(u32 chan, const JPEG_ENC_PRM *prm); // the step of the above in the SoC
 i32 Jpeg_halGetChan(u32 chan, u32 *inPort);
 
-/** `length` is the buffer's size before the call, the JPEG's after it; 0 when it did not fit. */
+/** `length` is the buffer's size before the call, the JPEG's after it; 0 when there is none. */
 i32 Jpeg_halEncOnePic(u32 chan, const SAL_FRAME_BUF *frame, u8 *buffer, u32 *length);
 i32 Jpeg_halGetPic(u32 chan, u8 *buffer, u32 *length, u32 capacity); // copies the last one
 

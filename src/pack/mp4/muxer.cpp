@@ -203,6 +203,7 @@ u32 Mp4Muxer::processUnits(MP4MUX_PROC_PARAM &call, std::span<const Bytes> units
 
 u32 Mp4Muxer::process(MP4MUX_PROC_PARAM &call)
 {
+    call.out_len = 0;
     if (!call.data)
         return MP4MUX_ERR_ARGUMENT;
     const Mp4Codec *codec = tracks_[MP4_VIDEO].codec;
