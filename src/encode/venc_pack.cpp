@@ -147,6 +147,15 @@ i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 
 // --- Into the pools ----------------------------------------------------------------------------
 
+/** Appends a packed frame to a debug file. */
+void savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF &packed)
+{
+    char path[64];
+    snprintf(path, sizeof(path), "%svenc_stream_%d_%d.%s", dsp::dataFolder, chn.DevChan,
+             chn.SubChan, suffix);
+    SAL_WriteFile(path, packed.pOutBuf, packed.uiOutLen);
+}
+
 i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     in.uiChan = chn.packers.psHandle;
@@ -155,7 +164,7 @@ i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
         return -1;
     }
     if (chn.savePs)
-        dsp::savePacked(chn, "ps", in);
+        savePacked(chn, "ps", in);
     return dsp::recordPacked(chn.DevChan, chn.SubChan, in);
 }
 
@@ -192,7 +201,7 @@ i32 packRtp(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
         return -1;
     }
     if (chn.saveRtp)
-        dsp::savePacked(chn, "rtp", in);
+        savePacked(chn, "rtp", in);
     NET_POOL_WRITE write = {in.pOutBuf, in.uiOutLen, 1};
     if (SystemPrm_writeToNetPool(chn.DevChan, chn.SubChan, &write) != 0) {
         LOG_ERROR("writeToNetPool ERROR !");
@@ -234,14 +243,6 @@ i32 dsp::createMp4Packer(u32 dev, u32 sub, u32 *handle)
     }
     *handle = packer.handle;
     return 0;
-}
-
-void dsp::savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF &packed)
-{
-    char path[64];
-    snprintf(path, sizeof(path), "%svenc_stream_%d_%d.%s", dataFolder, chn.DevChan, chn.SubChan,
-             suffix);
-    SAL_WriteFile(path, packed.pOutBuf, packed.uiOutLen);
 }
 
 i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)

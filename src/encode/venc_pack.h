@@ -2,8 +2,6 @@
 // packers of a stream also take its analysis packets.
 #pragma once
 
-#include <atomic>
-
 #include "dsp/dsp.h"
 #include "encode/venc_prm.h"
 #include "pack/mux.h"
@@ -62,8 +60,5 @@ i32 createMp4Packer(u32 dev, u32 sub, u32 *handle);
 
 /** Writes a packed frame into the stream's record pool. */
 i32 recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed);
-
-/** Appends it to a debug file. */
-void savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF &packed);
 
 } // namespace dsp

@@ -43,7 +43,8 @@ constexpr i32 DFR_ENG_CACHE_ERROR = -35; // status: only a restart helps
 struct DFR_ENG_RESULT {
     i32 status; // of the framework, 0 good
 
-    // DFR_ENG_FEAT: the best match in each searched part of the library.
+    // DFR_ENG_FEAT: the best match in each searched part of the library. A person's second feature
+    // comes with that of the first.
     float similarity[2];
     u32 id[2];
 
@@ -122,6 +123,6 @@ namespace dsp {
 
 // For the face library. 0 as long as there is none.
 u32 engineFramework();
-u32 engineGraph(DfrHalProcType procType);
+u32 engineGraph(u32 procType);
 
 } // namespace dsp

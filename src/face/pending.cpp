@@ -28,34 +28,6 @@ LOG_SOURCE("DSP", "pending");
         return nullptr;                                                                            \
     }
 
-// --- Engine --------------------------------------------------------------------------------------
-
-char g_engineBinFile[10][1024];
-
-ACCEPTS(DfrHal_SetInitPrm, const u32 *)
-REFUSES(DfrHal_CreateHandle, u32, u32)
-REFUSES(DfrHal_InitEngAndPhyMem)
-REFUSES(DfrHal_CreateIdrHandle)
-ACCEPTS(DfrHal_RegisterCallback, DfrHalEngCb, u32)
-ACCEPTS(DfrHal_DeinitEng)
-REFUSES(DfrHal_Process, const DfrHalProcPrm *, u32)
-REFUSES(DfrHal_HelmetProc, const DfrHalProcPrm *, u32 *)
-REFUSES(DfrHal_PhyAllocBuf, SAL_FRAME_BUF *, const DFR_SIZE *, u32)
-ACCEPTS(DfrHal_Set1vNSimThreshold, const Dfr1vNSimThreshold *, u32)
-REFUSES(DfrHal_GetFrVersion, DfrFrVersion *)
-REFUSES(DfrHal_drvSetQrnLog, u32, u32, u32, u32)
-ACCEPTS(DfrHal_statusInfo)
-
-u32 dsp::engineFramework()
-{
-    return 0;
-}
-
-u32 dsp::engineGraph(DfrHalProcType)
-{
-    return 0;
-}
-
 // --- Face library and JPEG segments --------------------------------------------------------------
 
 REFUSES(DfrHal_BaseCnt, FACE_POOL_ACCESS *)
@@ -145,7 +117,6 @@ HAS_NO_THREAD(Dfr_drvParallelThread)
 HAS_NO_THREAD(Dfr_drvEncThread)
 REFUSES(Dfr_drvCbMainOutput, u32, DfrEngBuffer *, const DFR_ENG_RESULT *)
 REFUSES(Dfr_drvImageEnc, const SAL_FRAME_BUF *, u8 *, u32 *)
-FINDS_NOTHING(Dfr_ImageEyeDist, const SAL_VideoPoint *, u32, u32, u32 *)
 
 i32 Dfr_askGetFacePrm(DFR_FACE_PRM *prm)
 {

@@ -20,7 +20,7 @@ struct DSP_STATUS {
     u32 dayornei; // 1 while faces are sought in the infrared picture
     u32 qrniidx0;
     u32 qrniidx1;
-    u32 libhisdk;
+    u32 libhisdk; // 0 while the engine is taking a request, else 1
     u32 qrnoidx0;
     u32 qrnoidx1;
     u32 fderrcde;
@@ -29,8 +29,8 @@ struct DSP_STATUS {
     u32 featerr1;
     u32 featerr2;
     u32 ftrkerro;
-    u32 indterro;
-    u32 indatanm;
+    u32 indterro; // why the engine has last refused a request
+    u32 indatanm; // refusals in a row
     u32 matchcnt;
     u32 machfail;
     u32 machnull;

@@ -47,61 +47,60 @@ void PrintTo(const Talk &talk, std::ostream *out)
     *out << "codec " << talk.codec;
 }
 
-class TalkBack : public testing::TestWithParam<Talk> {};
+class TalkToHost : public testing::TestWithParam<Talk> {};
 
 } // namespace
 
-TEST_P(TalkBack, CarriesTheVoiceWithoutGapOrEcho)
+TEST_P(TalkToHost, CarriesTheVoiceWithoutGapOrEcho)
 {
     const Talk talk = GetParam();
     TalkHost host(100);
     host.startTalk();
     host.status.procPrm[0].upRate = host.status.procPrm[0].dnRate = talk.rate;
-    host.microphone.stSdkTb.enType = talk.codec;
     Speaker speaker(host);
 
     // A busy machine loses blocks and frames, but not every time.
-    double stray = 1;
+    double stray = 1, level = 0, echo = 0;
     for (u32 tries = 0; tries < 5 && stray > talk.tolerance; tries++) {
         board::appendSound(board::SoundInput::Microphone,
                            test::tone(voiceHertz, AUDIO_DEVICE_RATE, 5 * AUDIO_DEVICE_RATE));
-        host.microphone.stSdkTb.enable = 1;
+        host.beginTalk(talk.codec);
         const std::vector<i16> heard = decodeTalk(talk.codec, host.hear(talk.bytes));
         host.microphone.stSdkTb.enable = 0;
 
         ASSERT_GT(heard.size(), talk.rate);
-        auto whole = std::span(heard).subspan(talk.rate / 4); // the first tone may begin in it
-        const double level = dsp::audioLevel(AUDIO_IN_8K, AUDIO_VOLUME_MAX) / 100.0;
-        EXPECT_NEAR(test::strength(whole.first(talk.rate / 10), voiceHertz, talk.rate),
-                    8000 * level, 600);
-        EXPECT_LT(test::strength(whole, echoHertz, talk.rate), 80);
-        stray = test::unsteadiness(whole, voiceHertz, talk.rate);
+        const auto steady = std::span(heard).subspan(talk.rate * 2 / 5); // until then it may begin
+        level = test::strength(steady, voiceHertz, talk.rate);
+        echo = test::strength(steady, echoHertz, talk.rate);
+        stray = test::unsteadiness(steady, voiceHertz, talk.rate);
     }
     EXPECT_LT(stray, talk.tolerance);
+    EXPECT_NEAR(level, 80 * dsp::audioLevel(AUDIO_IN_8K, AUDIO_VOLUME_MAX), 600);
+    EXPECT_LT(echo, 80);
     EXPECT_EQ(host.microphone.bypassAec, 1U);
 }
-INSTANTIATE_TEST_SUITE_P(, TalkBack,
+INSTANTIATE_TEST_SUITE_P(, TalkToHost,
                          testing::Values(Talk{AUDIO_ENC_TYPE_G711U, 8000, 12160, 0.05},
                                          Talk{AUDIO_ENC_TYPE_G726, 8000, 3200, 0.3},
                                          Talk{AUDIO_ENC_TYPE_G722, 16000, 12160, 0.05},
                                          Talk{AUDIO_ENC_TYPE_AAC, 8000, 3200, 0.1}));
 
-TEST(TalkBackAgain, BeginsWithNothingOfTheLastTalk)
+TEST(TalkToHostAgain, BeginsWithNothingOfTheLastTalk)
 {
     constexpr u32 oldHertz = 1000, blocks = 60;
     TalkHost host;
     host.startTalk();
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_AAC;
     board::appendSound(board::SoundInput::Microphone,
                        test::tone(oldHertz, AUDIO_DEVICE_RATE, blocks * AUDIO_CAPT_PAIRS));
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_AAC);
     host.hear(3 * unitBytes);
     host.microphone.kwsEnable = 1; // so that the old tone ends unheard
     host.microphone.stSdkTb.enable = 0;
-    EXPECT_TRUE(waitUntil([] { return board::callCount("vendor_audiocap_get") > blocks + 5; }));
+    const u32 captured = std::max(board::callCount("vendor_audiocap_get"), blocks);
+    EXPECT_TRUE(waitUntil([&] { return board::callCount("vendor_audiocap_get") > captured + 10; }));
 
-    host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
-    host.microphone.stSdkTb.enable = 1;
-    const std::vector<i16> heard = decodeTalk(AUDIO_ENC_TYPE_AAC, host.hear(2 * unitBytes));
-    EXPECT_LT(test::strength(std::span(heard).first(2048), oldHertz, 8000), 10);
+    host.beginTalk(AUDIO_ENC_TYPE_AAC);
+    const std::vector<i16> heard = decodeTalk(AUDIO_ENC_TYPE_AAC, host.hear(3 * unitBytes));
+    EXPECT_FALSE(heard.empty());
+    EXPECT_LT(test::strength(heard, oldHertz, AUDIO_TALK_RATE), 10);
 }

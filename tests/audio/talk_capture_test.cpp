@@ -46,7 +46,7 @@ bool hasTone(std::span<const i16> samples, u32 hertz)
 
 } // namespace
 
-TEST(Capture, ServesTwoChannelsInEveryOrder)
+TEST(TalkCapture, ServesTwoChannelsInEveryOrder)
 {
     constexpr u32 voice = 400, line = 1000, seconds = 15;
     TalkHost host(100, 2);
@@ -73,14 +73,13 @@ TEST(Capture, ServesTwoChannelsInEveryOrder)
     }
 }
 
-TEST(Capture, TellsOfADeviceThatStaysSilentAndGoesOn)
+TEST(TalkCapture, TellsOfADeviceThatStaysSilentAndGoesOn)
 {
     TalkHost host;
     host.startTalk();
     board::failNext("hd_audiocap_start", 2);
     board::failNext("vendor_audiocap_get", 69);
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_G711U;
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     const HostEvent event = host.waitFor(STREAM_ELEMENT_SYS_ERROR);
     EXPECT_EQ(event.info.size, 0U);
     host.hear(640);
@@ -92,20 +91,18 @@ TEST(Capture, TellsOfADeviceThatStaysSilentAndGoesOn)
     host.microphone.stSdkTb.enable = 0;
     EXPECT_TRUE(waitUntil([&] { return host.microphone.aiStopped == 1; }));
     board::failNext("vendor_audiocap_get", 70);
-    host.microphone.stSdkTb.enable = 1;
-    host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     host.hear(640);
     EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_SYS_ERROR).empty()) << "counted anew";
 }
 
-TEST(Capture, FeedsSpeechBesideTalk)
+TEST(TalkCapture, FeedsSpeechBesideTalk)
 {
     TalkHost host;
     host.startTalk();
     board::appendSound(board::SoundInput::Microphone,
                        test::tone(440, AUDIO_DEVICE_RATE, 5 * AUDIO_DEVICE_RATE));
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_G711U;
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     host.microphone.kwsEnable = 1;
     host.microphone.dumpAsrAec.enable = 1;
     host.hear(25 * 320); // more than the buffers of a block hold
@@ -116,7 +113,7 @@ TEST(Capture, FeedsSpeechBesideTalk)
     EXPECT_NEAR(test::strength(speech, 440, AUDIO_DEVICE_RATE), 8000, 400);
 }
 
-TEST(Capture, RecordsWhenNobodyListens)
+TEST(TalkCapture, RecordsWhenNobodyListens)
 {
     TalkHost host;
     host.startTalk();
@@ -131,7 +128,7 @@ TEST(Capture, RecordsWhenNobodyListens)
     EXPECT_TRUE(hasTone(recorded, 440));
 }
 
-TEST(Loopback, WaitsForItsReaderUntilItIsSwitchedOff)
+TEST(TalkCapture, WaitsForALoopUntilThatIsSwitchedOff)
 {
     TalkHost host;
     host.startTalk();
@@ -140,8 +137,7 @@ TEST(Loopback, WaitsForItsReaderUntilItIsSwitchedOff)
         std::lock_guard guard(ring.lock);
         return (ring.wIdx + ring.slotCnt - ring.rIdx) % ring.slotCnt;
     };
-    host.microphone.stSdkTb.enType = AUDIO_ENC_TYPE_G711U;
-    host.microphone.stSdkTb.enable = 1;
+    host.beginTalk(AUDIO_ENC_TYPE_G711U);
     host.microphone.loopEnable = 1;
     EXPECT_TRUE(waitUntil([&] { return waiting() == ring.slotCnt - 1; }));
     host.microphone.loopEnable = 0;

@@ -48,6 +48,13 @@ struct TalkHost : TestHost {
         }
     }
 
+    /** The host listens from now on. */
+    void beginTalk(AUDIO_ENC_TYPE codec)
+    {
+        para.talkBackPool.HostRIdx = para.talkBackPool.DspWIdx;
+        microphone.stSdkTb.enType = codec;
+        microphone.stSdkTb.enable = 1;
+    }
     std::vector<u8> hear(u32 count) { return hearTalk(para.talkBackPool, count); }
 
     AUDIO_DRV_STATUS &status = g_stAudioDrvStatus;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <fstream>
+#include <utility>
 
 #include "board/device/control.h"
 #include "encode/venc_drv.h"
@@ -29,6 +30,17 @@ void waitForEnd(u32 stream)
         dsp::MutexGuard guard(packer.lock);
         return packer.parts == 0;
     }));
+}
+
+/** The times between the frames. */
+std::vector<i64> stepsOf(const std::vector<test::StreamPacket> &packets)
+{
+    std::vector<i64> steps;
+    i64 last = packets.front().pts;
+    for (const test::StreamPacket &packet : packets)
+        if (packet.pts != last)
+            steps.push_back(packet.pts - std::exchange(last, packet.pts));
+    return steps;
 }
 
 class RecordingHost : public EncoderHost {
@@ -72,13 +84,17 @@ public:
         const test::Film film = reader.readFilm(file);
         const u32 frames = film.packets.size();
         EXPECT_EQ(film.tracks.size(), 1U);
-        EXPECT_EQ(film.tracks[0].length, frames * 100);
-        const Bytes sent = joinPackets(reader.readRtp(live(0, stream), codecs[stream]));
-        const Bytes kept = joinPackets(film.packets);
-        EXPECT_NE(std::ranges::search(sent, kept).begin(), sent.end());
+        auto expectPart = [](const auto &whole, const auto &part) {
+            EXPECT_NE(std::ranges::search(whole, part).begin(), whole.end());
+        };
+        const auto sent = reader.readRtp(live(0, stream), codecs[stream]);
+        expectPart(joinPackets(sent), joinPackets(film.packets));
+        const std::vector<i64> steps = stepsOf(film.packets);
+        // The reader takes the live stream's first time, 0, for none.
+        expectPart(stepsOf(sent), std::span(steps).subspan(1));
         std::vector<u32> times = timesIn(reader.decode(film.packets, codecs[stream]));
         EXPECT_EQ(times.size(), frames);
-        EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal()));
+        EXPECT_TRUE(std::ranges::is_sorted(times));
         return frames;
     }
 

@@ -11,7 +11,7 @@ enum AUDIO_RESAMPLE : u32 {
     AUDIO_RESAMPLE_MIC,       // 512 samples of 16,000 Hz to 256 of 8,000
     AUDIO_RESAMPLE_REFERENCE, // the same
     AUDIO_RESAMPLE_LINE_IN,   // 640 samples of 16,000 Hz to 320 of 8,000
-    AUDIO_RESAMPLE_TEST,      // as the microphone's, for the factory's test of either input
+    AUDIO_RESAMPLE_TEST,      // as the microphone's, for the factory's test of it
     AUDIO_RESAMPLE_CNT,
 };
 

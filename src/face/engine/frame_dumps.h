@@ -1,0 +1,16 @@
+// Writes the pictures that the engine has looked at, for the debug shell.
+#pragma once
+
+#include "board/soc/face_graphs.h"
+#include "face/dfr_buffer.h"
+
+extern "C" {
+/** Every picture of the moment, in files whose names tell where the first face is. */
+void DfrHal_saveLandMarkYuvInfo(const DfrBuffer *buf, const SOC_FACE_LANDMARKS *landmarks);
+}
+
+namespace dsp {
+
+void saveSearchedFrames(const DfrBuffer &buf);
+
+} // namespace dsp

@@ -1,0 +1,287 @@
+#include "face/engine/graphs.h"
+
+#include <mutex>
+#include <span>
+
+#include "face/engine/model_config.h"
+#include "platform/cleanup.h"
+#include "platform/heap.h"
+#include "platform/log.h"
+#include "platform/neural_memory.h"
+#include "platform/vendor.h"
+#include "system/capabilities.h"
+
+LOG_SOURCE("DSP", "dfr_hal");
+
+const DFR_GRAPH_INFO dsp::graphTable[DFR_PROC_NUM] = {
+    {SOC_GRAPH_LIVE, 3, {SOC_NODE_EARLY, SOC_NODE_DETECTION, SOC_NODE_QUALITY}},
+    {SOC_GRAPH_FEATURE, 1, {SOC_NODE_FEATURE}},
+    {SOC_GRAPH_PICTURE, 1, {SOC_NODE_PICTURE}},
+    {SOC_GRAPH_SPARE, 1, {SOC_NODE_SPARE}},
+    {SOC_GRAPH_HELMET, 1, {SOC_NODE_HELMET}},
+    {},
+    {SOC_GRAPH_CODE, 1, {SOC_NODE_CODE}},
+};
+
+namespace {
+
+constexpr u32 neuralMemory = 0; // the only memory id
+constexpr u32 faceGraphNum = 5; // the first proc types
+
+struct Graph {
+    QRN_MODEL_BLOCK model;
+    QRN_MODEL_BLOCK block;
+    std::atomic<u32> handle; // 0 until it is whole, and again from its end on
+};
+
+struct Engine {
+    std::mutex lock;            // of creation and end
+    QRN_HANDLE_BLOCK framework; // all 0 after its end
+    bool isFrameworkUp;         // for good: the process ends with it
+    std::atomic<bool> isDriverUp;
+    std::atomic<bool> hasFaceGraphs;
+    std::atomic<u32> width;
+    std::atomic<u32> height;
+    Graph graphs[DFR_PROC_NUM];
+};
+
+constinit Engine engine = {};
+
+/** The driver of the neural engine, once. */
+i32 DfrHal_CevaAlloc()
+{
+    if (engine.isDriverUp)
+        return 0;
+    if (i32 status = VENDOR_Init(neuralMemory)) {
+        LOG_ERROR("VENDOR_Init error sts = %u,cevamemid = %u", status, neuralMemory);
+        return -1;
+    }
+    engine.isDriverUp = true;
+    return 0;
+}
+
+void logMemory(const char *kind, std::span<const QRN_MEMORY_INFO> records)
+{
+    constexpr float MB = 1024 * 1024;
+    for (u32 i = 0; i < records.size(); i++)
+        if (records[i].size > 0)
+            LOG_INFO("%s[%u].nMemSize = %lluB %fMB type %u", kind, i, records[i].size,
+                     records[i].size / MB, records[i].type);
+}
+
+/** The framework, once. */
+i32 DfrHal_QrnInit()
+{
+    if (engine.isFrameworkUp)
+        return 0;
+    if (DfrHal_CevaAlloc() != 0) {
+        LOG_ERROR("QRN_Init error %x", -1);
+        return -1;
+    }
+    QRN_INIT_PARAM param = {};
+    param.allocate = MemPoolSystemMallocCallback;
+    param.release = MemPoolSystemFreeCallback;
+    param.algorithmConfig = "/home/app/cnn/AlgCfg.json";
+    param.taskConfig = "/home/app/cnn/TASK.json";
+    param.toolkitConfig = "/home/app/cnn/ToolkitCfg.json";
+    QRN_HANDLE_BLOCK &framework = engine.framework;
+    if (i32 status = QRN_Init_V2(&param, sizeof(param), &framework, sizeof(framework))) {
+        LOG_ERROR("QRN_Init error %x", status);
+        if (i32 ended = QRN_Finit_V2(&framework, sizeof(framework)))
+            LOG_ERROR("sts 0x%x", ended);
+        framework = {};
+        return -1;
+    }
+    LOG_INFO("pInitHandle %p", reinterpret_cast<void *>(framework.handle));
+    engine.isFrameworkUp = true;
+    return 0;
+}
+
+/** What memory a model or graph has taken. */
+void DfrHal_QrnMemShow(const QRN_MODEL_BLOCK &block)
+{
+    logMemory("stNonSharedMemInfo", block.stNonSharedMemInfo);
+    logMemory("stSharedMemInfo", block.stSharedMemInfo);
+}
+
+i32 loadModel(u32 procType, const QRN_LOAD_MODEL_PARAM &load)
+{
+    Graph &graph = engine.graphs[procType];
+    i32 status = QRN_LoadModel_V2(&load, sizeof(load), &graph.model, sizeof(graph.model));
+    if (status == 0) {
+        DfrHal_QrnMemShow(graph.model);
+        return 0;
+    }
+    if (procType == DFR_PROC_CODE)
+        LOG_ERROR("QRN_LoadModel idr error:%x", status);
+    else
+        LOG_ERROR("QRN_LoadModel  error:%x graphid %d", status, load.graphId);
+    return -1;
+}
+
+i32 makeGraph(u32 procType, const QRN_LOAD_MODEL_PARAM &load)
+{
+    Graph &graph = engine.graphs[procType];
+    QRN_CREATE_PARAM create = {};
+    create.load = load;
+    create.model = graph.model;
+    i32 status = QRN_Create_V2(&create, sizeof(create), &graph.block, sizeof(graph.block));
+    if (status == 0) {
+        DfrHal_QrnMemShow(graph.block);
+        return 0;
+    }
+    if (procType == DFR_PROC_CODE)
+        LOG_ERROR("QRN_Create idr error:%x", status);
+    else
+        LOG_ERROR("QRN_Create graph i%d error:%x", procType, status);
+    if (QRN_Destroy_V2(&graph.block, sizeof(graph.block)) != 0)
+        LOG_ERROR("QRN_Destroy failed!");
+    return -1;
+}
+
+/** Unless it stands. */
+i32 createGraph(u32 procType, u32 kind, const QRN_MODEL_CFG_DESC &config)
+{
+    Graph &graph = engine.graphs[procType];
+    if (graph.handle != 0)
+        return 0;
+    const DFR_GRAPH_INFO &info = dsp::graphTable[procType];
+    const QRN_LOAD_MODEL_PARAM load = {engine.framework.handle, kind, info.graphId, 0, &config, {}};
+    graph.model = graph.block = {};
+    if (loadModel(procType, load) != 0 || makeGraph(procType, load) != 0) {
+        QRN_UnloadModel_V2(&graph.model, sizeof(graph.model));
+        return -1;
+    }
+    for (u32 node : std::span(info.nodes, info.cbNum)) {
+        const QRN_CALLBACK_PARAM callback = {node, 0, DfrHal_engCallback, 0, {}};
+        if (i32 status = QRN_SetCallback_V2(graph.block.handle, &callback, sizeof(callback)))
+            LOG_WARN("QRN_Set_callback %d error, 0x%x", node, status);
+    }
+    graph.handle = graph.block.handle;
+    LOG_INFO("graphNum:%d create suc!", procType);
+    return 0;
+}
+
+/** Creates graphs with one configuration, which needs memory to work in only meanwhile. */
+template <typename Config>
+i32 createGraphs(u32 first, u32 count, u32 kind, Config config, const char *memoryName)
+{
+    config.work = SAL_memAlloc(config.workSize, memoryName);
+    if (!config.work) {
+        LOG_ERROR("no memory of %u bytes", config.workSize);
+        return -1;
+    }
+    dsp::Cleanup freeWork([&] { SAL_allocMemFree(config.work); });
+    QRN_MODEL_CFG_DESC description = {};
+    description.config = &config;
+    description.size = sizeof(config);
+    for (u32 procType = first; procType < first + count; procType++)
+        if (createGraph(procType, kind, description) != 0)
+            return -1;
+    return 0;
+}
+
+void endGraph(u32 procType)
+{
+    Graph &graph = engine.graphs[procType];
+    if (graph.handle.exchange(0) == 0)
+        return;
+    if (i32 status = QRN_Destroy_V2(&graph.block, sizeof(graph.block))) {
+        LOG_ERROR("QRN_Destroy fail i = %d  ret = 0x%x!!!", procType, status);
+        QRN_UnloadModel_V2(&graph.model, sizeof(graph.model));
+    }
+}
+
+} // namespace
+
+i32 DfrHal_HandleInitlLock()
+{
+    engine.lock.lock();
+    return 0;
+}
+
+i32 DfrHal_HandleInitlUnLock()
+{
+    engine.lock.unlock();
+    return 0;
+}
+
+i32 DfrHal_InitEngAndPhyMem()
+{
+    std::lock_guard guard(engine.lock);
+    if (engine.hasFaceGraphs)
+        return 0;
+    if (i32 status = DfrHal_QrnInit()) {
+        LOG_ERROR("sts %x", status);
+        return -1;
+    }
+    const u32 count = BoardTypeParse_FaceDetectOnly() ? 1 : faceGraphNum;
+    if (createGraphs(DFR_PROC_LIVE, count, QRN_MODEL_FACE,
+                     dsp::faceModelConfig(engine.width, engine.height), "DfrEng") != 0)
+        return -1;
+    engine.hasFaceGraphs = true;
+    return 0;
+}
+
+i32 DfrHal_CreateIdrHandle()
+{
+    if (!BoardTypeParse_CheckIdr())
+        return 0;
+    std::lock_guard guard(engine.lock);
+    if (engine.graphs[DFR_PROC_CODE].handle != 0)
+        return 0;
+    if (i32 status = DfrHal_QrnInit()) {
+        LOG_ERROR("sts %x", status);
+        return -1;
+    }
+    return createGraphs(DFR_PROC_CODE, 1, QRN_MODEL_CODE, dsp::codeModelConfig(), "idr");
+}
+
+i32 DfrHal_DeinitEng()
+{
+    std::lock_guard guard(engine.lock);
+    if (engine.framework.handle == 0)
+        return 0;
+    engine.hasFaceGraphs = false;
+    for (u32 procType = 0; procType < DFR_PROC_NUM; procType++)
+        endGraph(procType);
+    LOG_INFO("qrn_finit start!");
+    if (i32 status = QRN_Finit_V2(&engine.framework, sizeof(engine.framework))) {
+        LOG_ERROR("QRN_Finit fail ret = 0x%x!!!", status);
+        return -1;
+    }
+    engine.framework = {};
+    LOG_INFO("qrn_finit end!");
+    return 0;
+}
+
+namespace dsp {
+
+u32 engineFramework()
+{
+    std::lock_guard guard(engine.lock);
+    return engine.framework.handle;
+}
+
+u32 engineGraph(u32 procType)
+{
+    return engine.graphs[procType].handle;
+}
+
+DFR_ENGINE_STATE engineState()
+{
+    return {engine.isDriverUp, engine.hasFaceGraphs};
+}
+
+DFR_SIZE engineSize()
+{
+    return {engine.width, engine.height};
+}
+
+void setEngineSize(DFR_SIZE size)
+{
+    engine.width = size.width;
+    engine.height = size.height;
+}
+
+} // namespace dsp
