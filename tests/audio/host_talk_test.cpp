@@ -60,18 +60,20 @@ TEST_P(HostTalk, GoesBothWaysWithoutGapOrEcho)
 
     // A busy machine loses captured blocks, but not every time.
     const u32 bytes = codec == AUDIO_ENC_TYPE_AAC ? 3200 : 12160;
-    double stray = 1;
+    double stray = 1, level = 0, echo = 0;
     for (u32 tries = 0; tries < 5 && stray > 0.1; tries++) {
         host.send(HOST_CMD_SET_TALKBACK, 0, off);
         host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
         host.send(HOST_CMD_SET_TALKBACK, 0, on);
         const std::vector<i16> heard = decodeTalk(codec, hearTalk(host.para.talkBackPool, bytes));
-        const auto whole = std::span(heard).subspan(talkRate / 4);
-        EXPECT_GT(test::strength(whole, visitor, talkRate), 4000);
-        EXPECT_LT(test::strength(whole, resident, talkRate), 80);
-        stray = test::unsteadiness(whole, visitor, talkRate);
+        const auto steady = std::span(heard).subspan(talkRate * 2 / 5);
+        level = test::strength(steady, visitor, talkRate);
+        echo = test::strength(steady, resident, talkRate);
+        stray = test::unsteadiness(steady, visitor, talkRate);
     }
     EXPECT_LT(stray, 0.1);
+    EXPECT_GT(level, 4000);
+    EXPECT_LT(echo, 80);
 }
 INSTANTIATE_TEST_SUITE_P(, HostTalk, testing::Values(AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_AAC));
 

@@ -56,14 +56,16 @@ TEST(Tips, ComeWhenEnoughHasHappened)
     tell(STREAM_ELEMENT_MD_RESULT, 1);
     EXPECT_TRUE(waitUntil([] { return isPlayed(600); }));
 
-    // A prompt without its file does not keep the others from coming.
+    // A type that has waited to be switched on comes with the next event. A missing file does not
+    // keep the others from coming.
     remove(board::machinePath("/home/zor/dsp/AI/audio/tips/Tips_1VN.wav").c_str());
     EXPECT_EQ(shell("audtips 3 1"), 0);
     tell(STREAM_ELEMENT_FR_RESULT, 6);
+    EXPECT_TRUE(waitUntil([] { return isPlayed(800); }));
     EXPECT_TRUE(waitUntil([] { return test::logged("OPEN FILE ERR!") == 1; }));
     board::clearPlayedSound(0);
-    tell(STREAM_ELEMENT_FD_RESULT, 1);
-    EXPECT_TRUE(waitUntil([] { return isPlayed(800); }));
+    tell(STREAM_ELEMENT_MD_RESULT, 4);
+    EXPECT_TRUE(waitUntil([] { return isPlayed(600); }));
 }
 
 TEST(Alarm, IsNotStartedAgainWhileItPlays)
