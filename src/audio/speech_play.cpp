@@ -2,7 +2,6 @@
 #include "audio/speech_play.h"
 
 #include "audio/audio_status.h"
-#include "audio/files/ring_list.h"
 #include "audio/play/audio_ring.h"
 #include "platform/log.h"
 #include "speech/audio_tts.h"
@@ -37,11 +36,8 @@ void endSpeech(AUDIO_RING &ring)
 void beginSpeech(u32 chan, AUDIO_RANK rank, u32 sampleRate)
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
-    if (ring.ringPlaying) {
-        if (ring.ringQueMode)
-            Audio_drvClearRingPlayFlag(chan);
-        dsp::leaveSpeaker(ring);
-    }
+    if (ring.ringPlaying)
+        dsp::leaveSpeaker(chan);
     ring.ttsRank = rank;
     ring.ttsRate = sampleRate == 8000 ? 8000 : 16000;
     ring.ttsActive = 1;

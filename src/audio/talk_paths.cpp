@@ -92,7 +92,7 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
     AUDIO_STREAM_PACK &carrier = up.streamTbl[0][0];
     carrier.rtp = carrier.enable = isOn;
     if (isOn) {
-        up.stAudTb.enType = status.upLine[0].stAudTb.enType.load();
+        up.stAudTb.enType = SystemPrm_getDspInitPara()->streamAudType;
         Audio_drvEncPackStop(0);
         Audio_drvEncPackStart(chan);
         dsp::playStreamSound(0, 1);
