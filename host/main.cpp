@@ -17,6 +17,7 @@
 #include "snapshots.h"
 #include "sound.h"
 #include "streams.h"
+#include "text.h"
 
 namespace {
 
@@ -82,6 +83,7 @@ int main(int argc, char **argv)
     std::string folder = argc > 2 ? argv[2] : "";
     Streams streams(*para, folder);
     Sound sound(*para, folder);
+    bringFont(*para);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
         return 1;
@@ -89,6 +91,7 @@ int main(int argc, char **argv)
     printBoard(*para);
     u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
     startCameras(cameras);
+    showTime();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
         takeSnapshot(chan, streams.isUpright(chan), folder);

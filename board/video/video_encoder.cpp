@@ -18,6 +18,7 @@
 #include "board/memory/settings.h"
 #include "board/processing/processed.h"
 #include "board/video/codec.h"
+#include "board/video/stamps.h"
 
 namespace board {
 namespace {
@@ -147,6 +148,7 @@ private:
 
     bool nextPicture(SOC_VIDEO_FRAME &frame);
     Order takeOrder();
+    u32 number() const;
     Bytes code(const Picture &picture, const Order &order);
     void makeBuffer();
 
@@ -171,6 +173,11 @@ private:
 
 // Threads outlive main: the unit is never destroyed.
 auto &paths = *new std::array<EncoderPath, encoderCount>;
+
+u32 EncoderPath::number() const
+{
+    return this - paths.data();
+}
 
 i32 EncoderPath::open(u32 input)
 {
@@ -315,7 +322,7 @@ EncoderPath::Order EncoderPath::takeOrder()
     return order;
 }
 
-/** Codes a picture, which is scaled and turned first when it has not come as it is wanted. */
+/** Codes a picture as it is wanted: scaled, turned, with the stamps. */
 Bytes EncoderPath::code(const Picture &picture, const Order &order)
 {
     const EncoderSettings &settings = order.settings;
@@ -328,7 +335,7 @@ Bytes EncoderPath::code(const Picture &picture, const Order &order)
     sinceKey_ = isKey ? 1 : sinceKey_ + 1;
 
     if (order.direction == 0 && picture.width == settings.width &&
-        picture.height == settings.height)
+        picture.height == settings.height && !hasStamps(number()))
         return encoder_->encode(picture, isKey);
     turned_.resize(size_t(settings.width) * settings.height * 3 / 2);
     Picture result = pictureOver(turned_.data(), settings.width, settings.height);
@@ -336,6 +343,7 @@ Bytes EncoderPath::code(const Picture &picture, const Order &order)
     map.turn(order.direction);
     map.scale(settings.width, settings.height);
     map.draw(picture, result);
+    drawStamps(number(), result);
     return encoder_->encode(result, isKey);
 }
 
@@ -382,18 +390,28 @@ i32 EncoderPath::release()
     return std::exchange(isLent_, false) ? 0 : refused;
 }
 
-EncoderPath *findEncoder(u32 path)
-{
-    auto place = findOutput(Unit::Encoder, path);
-    return place ? &paths[place->device] : nullptr;
-}
-
 /** Runs an operation of an encoder path; any other path is refused. */
 template <typename... Parameters, typename... Arguments>
 i32 with(u32 path, i32 (EncoderPath::*operation)(Parameters...), Arguments &&...arguments)
 {
-    EncoderPath *encoder = findEncoder(path);
-    return encoder ? (encoder->*operation)(arguments...) : refused;
+    auto place = findOutput(Unit::Encoder, path);
+    return place ? (paths[place->device].*operation)(arguments...) : refused;
+}
+
+/** The same for one that stamps have, too. */
+template <typename... Parameters, typename... Arguments>
+i32 withEither(u32 path, i32 (EncoderPath::*operation)(Parameters...),
+               i32 (Stamp::*stampOperation)(Parameters...), Arguments &&...arguments)
+{
+    auto place = findPath(Unit::Encoder, path);
+    if (place && place->kind == PathKind::Overlay)
+        return (stampOf(place->device, place->output).*stampOperation)(arguments...);
+    return with(path, operation, arguments...);
+}
+
+u32 anyRecordSize(u32 parameter)
+{
+    return recordSize(parameter) + stampRecordSize(parameter); // no parameter has both
 }
 
 } // namespace
@@ -406,46 +424,46 @@ i32 hd_videoenc_open(u32 in, u32 out, u32 *path)
     if (auto ordered = noteCall("hd_videoenc_open", std::to_array({in, out})))
         return *ordered;
     auto place = requestedPath(Unit::Encoder, in, out);
-    if (!place || place->kind != PathKind::Output)
+    if (!place)
         return refused;
     *path = place->path;
-    return paths[place->device].open(in);
+    return withEither(*path, &EncoderPath::open, &Stamp::open, in);
 }
 
 i32 hd_videoenc_close(u32 path)
 {
     if (auto ordered = noteCall("hd_videoenc_close", path))
         return *ordered;
-    return with(path, &EncoderPath::close);
+    return withEither(path, &EncoderPath::close, &Stamp::close);
 }
 
 i32 hd_videoenc_set(u32 path, u32 parameter, const void *record)
 {
     if (auto ordered =
-            noteSetting("hd_videoenc_set", path, parameter, record, recordSize(parameter)))
+            noteSetting("hd_videoenc_set", path, parameter, record, anyRecordSize(parameter)))
         return *ordered;
-    return with(path, &EncoderPath::set, parameter, record);
+    return withEither(path, &EncoderPath::set, &Stamp::set, parameter, record);
 }
 
 i32 hd_videoenc_get(u32 path, u32 parameter, void *record)
 {
     if (auto ordered = noteSetting("hd_videoenc_get", path, parameter, nullptr, 0))
         return *ordered;
-    return with(path, &EncoderPath::get, parameter, record);
+    return withEither(path, &EncoderPath::get, &Stamp::get, parameter, record);
 }
 
 i32 hd_videoenc_start(u32 path)
 {
     if (auto ordered = noteCall("hd_videoenc_start", path))
         return *ordered;
-    return with(path, &EncoderPath::start);
+    return withEither(path, &EncoderPath::start, &Stamp::start);
 }
 
 i32 hd_videoenc_stop(u32 path)
 {
     if (auto ordered = noteCall("hd_videoenc_stop", path))
         return *ordered;
-    return with(path, &EncoderPath::stop);
+    return withEither(path, &EncoderPath::stop, &Stamp::stop);
 }
 
 i32 hd_videoenc_push_in_buf(u32 path, const SOC_VIDEO_FRAME *frame, void *, i32)

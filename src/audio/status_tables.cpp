@@ -5,18 +5,18 @@
 #include "speech/audio_kws.h"
 #include "speech/audio_tts.h"
 #include "system/init_para.h"
-#include "system/table_output.h"
+#include "system/status_output.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
-using dsp::TableOutput;
+using dsp::StatusOutput;
 
-constexpr TableOutput console = {nullptr, 120};
+constexpr StatusOutput console = {nullptr, 120};
 constexpr int fileWidth = 60;
 
-void printDevice(const TableOutput &out)
+void printDevice(const StatusOutput &out)
 {
     const AUDIO_DEV_ATTR &attr = g_stAudioDrvStatus.stAudAttr;
     out.printHeading("------------ Audio Dev Attr ");
@@ -27,7 +27,7 @@ void printDevice(const TableOutput &out)
               attr.frameRate, attr.frameLen);
 }
 
-void printPlay(const TableOutput &out, u32 chan)
+void printPlay(const StatusOutput &out, u32 chan)
 {
     AUDIO_DRV_STATUS &status = g_stAudioDrvStatus;
     AUDIO_DNLINE_CHN &line = status.dnLine[chan];
@@ -55,7 +55,7 @@ void printPlay(const TableOutput &out, u32 chan)
         out.print("%s\n\n", row);
 }
 
-void printCapture(const TableOutput &out, u32 chan)
+void printCapture(const StatusOutput &out, u32 chan)
 {
     const AUDIO_UPLINE_CHN &line = g_stAudioDrvStatus.upLine[chan];
     const u32 upRate = g_stAudioDrvStatus.procPrm[chan].upRate;
@@ -72,7 +72,7 @@ constexpr const char *talkColumns = "| chan | enable | enType | PsPack | Mp4Pack
                                     "InputAddr | InputLen | OutputAddr | OutputLen |%s\n";
 
 /** A listener with its coder. */
-void printTalk(const TableOutput &out, u32 chan, const AUDIO_TALKBACK &talk,
+void printTalk(const StatusOutput &out, u32 chan, const AUDIO_TALKBACK &talk,
                const AUDIO_CODEC_HNDL &coder)
 {
     char row[256];
@@ -86,7 +86,7 @@ void printTalk(const TableOutput &out, u32 chan, const AUDIO_TALKBACK &talk,
         out.print("%s%12d|\n\n", row, g_stAudioDrvStatus.procPrm[chan].upRate.load());
 }
 
-void printStreamTalk(const TableOutput &out, u32 chan)
+void printStreamTalk(const StatusOutput &out, u32 chan)
 {
     const AUDIO_UPLINE_CHN &line = g_stAudioDrvStatus.upLine[chan];
     out.printHeading("------------ UpLine audio talkback info ");
@@ -102,7 +102,7 @@ void printStreamTalk(const TableOutput &out, u32 chan)
               static_cast<const void *>(coder.outAddr), coder.outSize);
 }
 
-void printHostTalk(const TableOutput &out, u32 chan)
+void printHostTalk(const StatusOutput &out, u32 chan)
 {
     const AUDIO_UPLINE_CHN &line = g_stAudioDrvStatus.upLine[chan];
     out.printHeading("------------ UpLine sdk talkback info ");
@@ -182,7 +182,7 @@ void Audio_drvStatusInfo()
 
 void Audio_drvStatusInfoToFile(FILE *file)
 {
-    const TableOutput out = {file, fileWidth};
+    const StatusOutput out = {file, fileWidth};
     out.printHeading("========== dsp audio info ");
     printDevice(out);
     for (u32 chan = 0; chan < g_stAudioDrvStatus.stAudAttr.chnNum; chan++) {

@@ -7,6 +7,7 @@
 #include "board/soc/processing.h"
 #include "capture/capt_geometry.h"
 #include "encode/venc_drv.h"
+#include "encode/venc_records.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
@@ -35,6 +36,22 @@ constexpr LandscapeCut landscapeCuts[] = {
 
 /** In the picture as captured; it is turned afterwards. */
 constexpr DUP_CROP_ATTR boundLandscapeCut = {cropOn, 672, 28, 576, 1024, 0};
+
+bool needsBoundCut(const VENC_CHN &chn, const VENC_CHN_PRM &size, const VIDEO_MATRIX_INFO &source)
+{
+    return BoardTypeParse_IsBindVprc() != 1 && dsp::isTurnedUpright(source) &&
+           size.width > size.height && chn.DataRecvMode != VENC_MODE_INSERT_YUV;
+}
+
+/** The cut for a stream of this size, or nullptr. */
+const LandscapeCut *findLandscapeCut(const VENC_CHN_PRM &size)
+{
+    auto row =
+        std::find_if(std::begin(landscapeCuts), std::end(landscapeCuts), [&](const auto &each) {
+            return each.width == size.width && each.height == size.height;
+        });
+    return row != std::end(landscapeCuts) ? row : nullptr;
+}
 
 /** A host's fraction in pixels; what is no fraction becomes larger than any picture. */
 u32 toPixels(float fraction, u32 size)
@@ -104,8 +121,7 @@ i32 Venc_drvSetEncCrop(VENC_CHN *chn, const VENC_CHN_PRM *size, u32 applyFlag, u
         return -1;
     LOG_INFO("rotate %d,w %d, h %d", source.rotation, size->width, size->height);
     DUP_CROP_ATTR crop = {};
-    if (BoardTypeParse_IsBindVprc() != 1 && dsp::isTurnedUpright(source) &&
-        size->width > size->height && allowRotCrop && chn->DataRecvMode != VENC_MODE_INSERT_YUV)
+    if (allowRotCrop && needsBoundCut(*chn, *size, source))
         crop = boundLandscapeCut;
     crop.start = applyFlag;
     DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN_CROP, &crop};
@@ -148,11 +164,7 @@ i32 Venc_drvSetEncScalingAndCrop(VENC_ROUTE *route, VENC_CHN *chn)
         output.width = dsp::alignUp(size.width, 16);
         output.height = dsp::alignUp(size.height, 16);
     } else if (isTurned) {
-        auto row = std::find_if(std::begin(landscapeCuts), std::end(landscapeCuts),
-                                [&](const LandscapeCut &each) {
-                                    return each.width == size.width && each.height == size.height;
-                                });
-        if (row != std::end(landscapeCuts)) {
+        if (const LandscapeCut *row = findLandscapeCut(size)) {
             output.width = row->scaledWidth;
             output.height = row->scaledHeight;
             cut = {cropOn, 0, 0, row->x, row->y, row->width, row->height};
@@ -171,4 +183,34 @@ i32 Venc_drvSetEncScalingAndCrop(VENC_ROUTE *route, VENC_CHN *chn)
         return -1;
     }
     return 0;
+}
+
+bool dsp::findView(const VENC_CHN &chn, VENC_VIEW &view)
+{
+    VIDEO_MATRIX_INFO source;
+    const VideoCodec *codec = findVideoCodec(chn.prm.videoType);
+    if (!codec || !readSource(source))
+        return false;
+    const VENC_CHN_PRM &size = chn.prm;
+    if (chn.DataRecvMode != VENC_MODE_ROUTE) {
+        view = {source.captWidth, source.captHeight, {}, 0};
+        if (BoardTypeParse_IsBindVprc() == 1)
+            view = {source.width, source.height, {}, 0};
+        view.part = {0, 0, 0, view.width, view.height};
+        if (needsBoundCut(chn, size, source))
+            view.part = {cropOn, boundLandscapeCut.x, boundLandscapeCut.y, boundLandscapeCut.width,
+                         boundLandscapeCut.height};
+        view.turn = isTurnedByEncoder(*codec, chn.DataRecvMode, source.rotation);
+        return true;
+    }
+    view = {source.width, source.height, {0, 0, 0, source.width, source.height}, 0};
+    const LandscapeCut *cut = isTurnedUpright(source) ? findLandscapeCut(size) : nullptr;
+    if (chn.crop.enable)
+        view.part = chn.crop;
+    else if (cut) // it counts in the scaled picture
+        view = {cut->scaledWidth,
+                cut->scaledHeight,
+                {cropOn, cut->x, cut->y, cut->width, cut->height},
+                0};
+    return true;
 }

@@ -17,6 +17,14 @@ struct VENC_CROP {
     u32 height;
 };
 
+/** What a stream shows of its source's pictures. */
+struct VENC_VIEW {
+    u32 width; // of the source's pictures
+    u32 height;
+    VENC_CROP part; // in them
+    u32 turn;       // how often the part is then turned, clockwise by 90 degrees
+};
+
 extern "C" {
 /** 0 when the camera's picture has another size than the capture rectangle; sets the crop. */
 i32 Venc_drvIsNeedCropFromSrc(VENC_CHN *chn);
@@ -30,3 +38,10 @@ i32 Venc_drvSetEncCrop(VENC_CHN *chn, const VENC_CHN_PRM *size, u32 applyFlag, u
 /** Scales and cuts a route's pictures for one of its streams. */
 i32 Venc_drvSetEncScalingAndCrop(VENC_ROUTE *route, VENC_CHN *chn);
 }
+
+namespace dsp {
+
+/** For overlays: where the scene stands in a stream of the visible camera. */
+bool findView(const VENC_CHN &chn, VENC_VIEW &view);
+
+} // namespace dsp

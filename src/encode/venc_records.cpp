@@ -17,10 +17,8 @@ namespace {
 constexpr u32 bufferMs = 3000;
 constexpr u32 usbCameraHeight = 1200;
 
-/**
- * On some boards a camera lies on its side, and bound pictures come as they were captured, unless
- * the processing unit turns them for everybody.
- */
+} // namespace
+
 bool isTurnedByEncoder(const VideoCodec &codec, u32 dataMode, u32 rotation)
 {
     constexpr BoardSet always = {100, 119, 120, 130};
@@ -29,8 +27,6 @@ bool isTurnedByEncoder(const VideoCodec &codec, u32 dataMode, u32 rotation)
     return dataMode == VENC_MODE_BIND && codec.isFilm() && BoardTypeParse_IsBindVprc() != 1 &&
            (always.contains(board) || (ifRotated.contains(board) && rotation == 1));
 }
-
-} // namespace
 
 SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INFO &source)
 {

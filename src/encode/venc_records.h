@@ -8,6 +8,12 @@
 
 namespace dsp {
 
+/**
+ * On some boards a camera lies on its side, and bound pictures come as they were captured, unless
+ * the processing unit turns them for everybody. The encoder then turns them clockwise.
+ */
+bool isTurnedByEncoder(const VideoCodec &codec, u32 dataMode, u32 rotation);
+
 SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INFO &source);
 
 /** `dataMode` is the channel's VENC_DATA_MODE, `rotation` the cameras', or 0 to leave it out. */

@@ -11,15 +11,15 @@
 #include "system/init_para.h"
 #include "system/shell_table.h"
 #include "system/status.h"
-#include "system/table_output.h"
+#include "system/status_output.h"
 #include "system/version.h"
 
 LOG_SOURCE("DSP", "sys_drv");
 
 namespace {
 
-/** Where a table goes: the console, or a file with slightly narrower tables. */
-struct Output : dsp::TableOutput {
+/** The pools' tables are slightly narrower in a file. */
+struct Output : dsp::StatusOutput {
     const char *recPoolRow;
     const char *netPoolRow;
 };

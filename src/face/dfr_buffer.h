@@ -130,7 +130,7 @@ constexpr u32 DFR_DRV_LOG_FRAMES = 9;
  */
 struct DFR_IN_PROP {
     // The board, since the first start.
-    u32 camNum;
+    u32 camNum;     // since the library's start
     u32 isPortrait; // sides exchanged, since the cameras are turned by 90 or 270 degrees
     u32 twortion;   // 1: recognition pictures are larger than those in which faces are sought
 

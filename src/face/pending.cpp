@@ -4,10 +4,7 @@
 #include "face/dfr_drv.h"
 #include "face/dfr_hal.h"
 #include "face/dfr_match.h"
-#include "face/dfr_settings.h"
 #include "face/dfr_shell.h"
-#include "face/dfr_start.h"
-#include "face/dfr_tsk.h"
 #include "face/library/face_compare.h"
 #include "face/library/face_pool.h"
 #include "face/library/jpeg_face_data.h"
@@ -16,7 +13,6 @@
 #include "face/stages/detection.h"
 #include "face/stages/engine_output.h"
 #include "face/stages/liveness.h"
-#include "face/stages/pacing.h"
 #include "face/stages/recognition.h"
 #include "face/stages/snapshot.h"
 
@@ -79,33 +75,6 @@ FINDS_NOTHING(Dfr_CablicRectReserve, const NORM_RECT *, NORM_RECT *, i32)
 FINDS_NOTHING(Dfr_CablicReserve, const DfrFaceRec *, DfrFaceRec *, i32)
 FINDS_NOTHING(Dfr_CablicEngProcess, FACE_PROJ_INPUT *, FACE_PROJ_OUTPUT *)
 ACCEPTS(Dfr_CablicEngControl, u32)
-
-// --- Host commands, start, settings, pacing, shut-down -------------------------------------------
-
-ACCEPTS(Dfr_tskInit)
-ACCEPTS(Dfr_tskDeInit)
-REFUSES(Dfr_tskCmdProc, u32, u32, void *)
-REFUSES(Dfr_drvCreateHal)
-ACCEPTS(Dfr_drvFLDInit)
-ACCEPTS(Dfr_drvSetRotation, u32)
-REFUSES(Dfr_drvSolidSetPrm, u32, u32, u32)
-FINDS_NOTHING(Dfr_drvGetSolidType)
-FINDS_NOTHING(Dfr_drvCurInPropCopy, DFR_IN_PROP *)
-ACCEPTS(Dfr_drvSetJencDev, i32)
-REFUSES(Dfr_drvGetFrVersion, u32, DfrFrVersion *)
-HAS_NO_THREAD(Dfr_drvStatusThread)
-REFUSES(Dfr_drvCbBufferTrans, SAL_QUE *, DfrBuffer *, u32)
-ACCEPTS(Dfr_drvUpdateInfo, u32, DfrBuffer *, u32)
-ACCEPTS(Dfr_drvBmIntervalCalc, u64 *)
-ACCEPTS(Dfr_drvBmCntIncrease)
-const char *Dfr_tskGetFuncitonList()
-{
-    return nullptr;
-}
-const char *Dfr_tskGetBmFuncitonList()
-{
-    return nullptr;
-}
 
 // --- Stages --------------------------------------------------------------------------------------
 

@@ -17,7 +17,8 @@ i32 dsp::runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param)
     }
     auto row = std::ranges::find(group.rows, cmd, &CommandRow::cmd);
     if (row == group.rows.end()) {
-        LOG_ERROR(group.unknown, cmd);
+        if (group.unknown)
+            LOG_ERROR(group.unknown, cmd);
         return -1;
     }
     i32 result = row->needsRecord && !param ? -1 : row->run(chan, param);

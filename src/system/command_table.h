@@ -27,7 +27,7 @@ struct CommandSwitch {
     std::span<const CommandRow> rows;
     const char *received = nullptr;                // log line, with channel and code
     BoardSet refusedBoards = {};                   // they have no sensor
-    const char *unknown = "CMD <%x> is ERROR !!!"; // log line, with the code
+    const char *unknown = "CMD <%x> is ERROR !!!"; // log line, with the code, or NULL
 };
 
 /** Refuses the command or runs its row. Answers -1 or the row's result. */

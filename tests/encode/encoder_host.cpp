@@ -50,3 +50,19 @@ u32 lumaAt(const test::DecodedPicture &picture, u32 thousandth)
 {
     return picture.luma[picture.height / 2 * picture.width + picture.width * thousandth / 1000];
 }
+
+void keepPicture(HostEvent &event)
+{
+    if (event.info.type != STREAM_ELEMENT_JPEG_PIC)
+        return;
+    auto picture = event.as<JPEG_PIC_INFO>();
+    event.payload.assign(picture.data, picture.data + picture.size);
+}
+
+test::DecodedPicture decodeJpeg(std::span<const u8> file)
+{
+    std::vector<test::StreamPacket> packets = {{true, 0, 0, {file.begin(), file.end()}}};
+    auto pictures = test::streamReader().decode(packets, VIDEO_ENC_TYPE_MJPEG);
+    EXPECT_EQ(pictures.size(), 1U);
+    return pictures.empty() ? test::DecodedPicture{} : pictures[0];
+}

@@ -34,3 +34,8 @@ std::vector<u32> timesIn(const std::vector<test::DecodedPicture> &pictures);
 
 /** The luma in the middle of a picture, so far from its left edge as a thousandth of its width. */
 u32 lumaAt(const test::DecodedPicture &picture, u32 thousandth);
+
+/** For a host's snapshots: keeps the picture to which the event only points. */
+void keepPicture(HostEvent &event);
+
+test::DecodedPicture decodeJpeg(std::span<const u8> file);

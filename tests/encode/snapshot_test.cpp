@@ -17,23 +17,6 @@
 
 namespace {
 
-/** Keeps the picture to which an event only points. */
-void keepPicture(HostEvent &event)
-{
-    if (event.info.type != STREAM_ELEMENT_JPEG_PIC)
-        return;
-    auto picture = event.as<JPEG_PIC_INFO>();
-    event.payload.assign(picture.data, picture.data + picture.size);
-}
-
-test::DecodedPicture decodeJpeg(std::span<const u8> file)
-{
-    std::vector<test::StreamPacket> packets = {{true, 0, 0, {file.begin(), file.end()}}};
-    auto pictures = test::streamReader().decode(packets, VIDEO_ENC_TYPE_MJPEG);
-    EXPECT_EQ(pictures.size(), 1U);
-    return pictures.empty() ? test::DecodedPicture{} : pictures[0];
-}
-
 struct Snapshot {
     u32 dev;
     std::string info; // the host's own bytes
@@ -224,7 +207,7 @@ TEST(SnapshotEvent, CanStopAllDevicesWhileOthersStopThem)
         nextSnapshot();
         nextSnapshot();
     }
-    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0);
+    EXPECT_EQ(Jpeg_tskDeInit(), 0);
     EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_JPEG_PIC).empty());
 }
 
@@ -276,7 +259,7 @@ TEST(SnapshotCommands, TakeWhatIsPossible)
     ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, incomplete), 0);
     EXPECT_EQ(nextSnapshot().picture.width, 1280U) << "the usual size";
 
-    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0); // the cameras go on
+    EXPECT_EQ(Jpeg_tskDeInit(), 0); // the cameras go on
     ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0), 0);
     EXPECT_EQ(nextSnapshot().picture.width, 1280U);
 }

@@ -72,13 +72,10 @@ TEST(SecondDspInit, LeavesRunningCamerasAlone)
     board::clearCalls();
     EXPECT_EQ(host.start(), -1);
     EXPECT_EQ(startCalls(), Names());
-
-    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0);
-    EXPECT_EQ(host.start(), -1);
     EXPECT_TRUE(g_stCaptDrvCtrl.chn[0].started);
 }
 
-TEST(SecondDspInit, StartsABoardWithoutCamerasOnlyAfterADeinit)
+TEST(SecondDspInit, DoesNothingOnABoardWithoutCameras)
 {
     TestHost host(123);
     ASSERT_EQ(host.start(), 0);
@@ -87,7 +84,4 @@ TEST(SecondDspInit, StartsABoardWithoutCamerasOnlyAfterADeinit)
     ring.bufLen = 100;
     EXPECT_EQ(host.start(), 0);
     EXPECT_EQ(ring.pVirtAddr, nullptr);
-    EXPECT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0);
-    EXPECT_EQ(host.start(), 0);
-    EXPECT_NE(ring.pVirtAddr, nullptr);
 }

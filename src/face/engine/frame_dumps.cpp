@@ -49,15 +49,15 @@ void DfrHal_saveLandMarkYuvInfo(const DfrBuffer *buf, const SOC_FACE_LANDMARKS *
     }
 }
 
-void dsp::saveSearchedFrames(const DfrBuffer &buf)
+void dsp::saveSearchedFrames(const DfrBuffer &buf, const char *head, const char *tail)
 {
     for (DFR_FRAME index : searchedFrames) {
         if (!isHeld(buf, index))
             continue;
         const SAL_FRAME_BUF &frame = buf.stBufPrms[index];
         char path[pathLength];
-        snprintf(path, sizeof(path), "%s/fd_%u_idx_%u_%u_%u.yuv", dataFolder, buf.frameId, index,
-                 frame.width, frame.height);
+        snprintf(path, sizeof(path), "%s/%s%u_idx_%u_%u_%u%s.yuv", dataFolder, head, buf.frameId,
+                 index, frame.width, frame.height, tail);
         save(path, frame);
     }
 }

@@ -11,6 +11,7 @@ void DfrHal_saveLandMarkYuvInfo(const DfrBuffer *buf, const SOC_FACE_LANDMARKS *
 
 namespace dsp {
 
-void saveSearchedFrames(const DfrBuffer &buf);
+/** The pictures that the engine gets; `head` and `tail` tell the files of each caller apart. */
+void saveSearchedFrames(const DfrBuffer &buf, const char *head, const char *tail);
 
 } // namespace dsp

@@ -58,7 +58,7 @@ void DfrHal_fdCallbackProc(const EngineAnswer &answer, DfrBuffer &buf)
         }
     }
     if (buf.prop.halLog[DFR_HAL_LOG_FRAMES] == 1)
-        dsp::saveSearchedFrames(buf);
+        dsp::saveSearchedFrames(buf, "fd_", "");
 }
 
 void takeTracks(const EngineAnswer &answer, DfrBuffer &buf)

@@ -1,11 +1,12 @@
-#include "system/table_output.h"
+// Prints status tables on the console or into the status dump.
+#include "system/status_output.h"
 
 #include <cstdarg>
 #include <cstring>
 
 #include "platform/log.h"
 
-void dsp::TableOutput::print(const char *format, ...) const
+void dsp::StatusOutput::print(const char *format, ...) const
 {
     char text[512];
     va_list arguments;
@@ -15,10 +16,10 @@ void dsp::TableOutput::print(const char *format, ...) const
     if (file)
         fputs(text, file);
     else
-        LOG_TABLE("%s", text);
+        SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "%s", text);
 }
 
-void dsp::TableOutput::printHeading(const char *title) const
+void dsp::StatusOutput::printHeading(const char *title) const
 {
     char rule[128];
     memset(rule, title[0], sizeof(rule));

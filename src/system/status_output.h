@@ -1,15 +1,15 @@
-// Where the tables of a module's state go: to the console, or into the status dump.
+// Where status tables go: the console for the debug shell's "info" commands, the file of the status
+// dump for the …_drvStatusInfoToFile functions.
 #pragma once
 
 #include <cstdio>
 
 namespace dsp {
 
-struct TableOutput {
-    FILE *file; // NULL is the console
-    int headingWidth;
+struct StatusOutput {
+    FILE *file;       // NULL is the console
+    int headingWidth; // narrower in files
 
-    /** Whole lines: each call begins one. */
     void print(const char *format, ...) const __attribute__((format(printf, 2, 3)));
 
     /** A title that is continued by its own first character. */

@@ -1,0 +1,232 @@
+// The way of a line from its characters to the encoder's stamp.
+#include "encode/overlay/osd_refresh.h"
+
+#include "encode/overlay/osd_colour.h"
+#include "encode/overlay/osd_hal.h"
+#include "encode/overlay/osd_layout.h"
+#include "encode/overlay/osd_time.h"
+#include "encode/venc_drv.h"
+#include "platform/log.h"
+#include "system/capabilities.h"
+#include "vproc/frameout_drv.h"
+
+LOG_SOURCE("DSP_VDEC", "osd_drv");
+
+namespace {
+
+constexpr u32 refreshMs = 300;
+constexpr u32 firstSnapshotChan = 3;
+
+// --- Regions -----------------------------------------------------------------------------------
+
+/** Makes the line's region if there is none, and puts it to its place. */
+i32 OSD_drvRgnCreate(u32 osdChan, u32 index, const OSD_LINE_INFO &line)
+{
+    if (OSD_halCheckRgnState(osdChan, index, OSD_RGN_TEXT) != 0) {
+        u32 path, port;
+        if (OSD_drvEncParamRegister(osdChan, &path, &port) != 0) {
+            LOG_ERROR("OSD_drvEncParamRegister chan %d!!!", osdChan);
+            return -1;
+        }
+        if (OSD_halRgnCreate(osdChan, port, index, OSD_RGN_TEXT) != 0) {
+            LOG_ERROR("OSD_halRgnCreate chan %d!!!", osdChan);
+            return -1;
+        }
+    }
+    if (OSD_halLocateAdjust(osdChan, index, OSD_RGN_TEXT, line.x, line.y, line.width, line.height,
+                            line.bitmap) != 0) {
+        LOG_ERROR("OSD_halLocateAdjust chan%d!!!", osdChan);
+        return -1;
+    }
+    return 0;
+}
+
+i32 OSD_drvUpdateBmpToRgn(u32 osdChan, u32 index, const OSD_LINE_INFO &line)
+{
+    i32 result = OSD_halUpdateBmpToRgn(osdChan, index, line.bitmap, line.width, line.height);
+    if (result != 0)
+        LOG_ERROR("!!!");
+    return result;
+}
+
+i32 OSD_drvAttachBmp(u32 osdChan, u32 index, const OSD_LINE_INFO &line)
+{
+    if (OSD_drvRgnCreate(osdChan, index, line) != 0) {
+        LOG_ERROR("OSD_drvRgnCreate err!!!");
+        return -1;
+    }
+    if (OSD_drvUpdateBmpToRgn(osdChan, index, line) != 0) {
+        LOG_ERROR("OSD_drvUpdateBmpToRgn err!!!");
+        return -1;
+    }
+    return 0;
+}
+
+// --- Channels ----------------------------------------------------------------------------------
+
+/** A frame's luma, mapped while the colours are chosen. */
+class ReferencePicture {
+public:
+    explicit ReferencePicture(const SAL_FRAME_BUF &frame)
+        : frame_(frame), isOwnMapping_(!frame.virAddr[0])
+    {
+        if (isOwnMapping_ && OSD_halGetRefImg(&frame_) != 0)
+            LOG_ERROR("OSD_halGetRefImg err !!!");
+    }
+    ~ReferencePicture()
+    {
+        if (isOwnMapping_ && frame_.virAddr[0] && OSD_halReleaseRefImg(&frame_) != 0)
+            LOG_ERROR("release osd ref image failed !!!");
+    }
+    ReferencePicture(const ReferencePicture &) = delete;
+    ReferencePicture &operator=(const ReferencePicture &) = delete;
+
+    const SAL_FRAME_BUF *get() const { return &frame_; }
+
+private:
+    SAL_FRAME_BUF frame_;
+    bool isOwnMapping_;
+};
+
+bool isStarted(u32 osdChan)
+{
+    return osdCtrl.startedMask & 1 << osdChan;
+}
+
+/** A line without room in this picture must not show what it had for another one. */
+void refreshChannel(u32 osdChan, const SAL_FRAME_BUF *frame)
+{
+    bool isSnapshot = osdChan >= firstSnapshotChan;
+    u32 lastY = 0, lastHeight = 0;
+    RefreshCharFont(osdChan);
+    for (u32 i = 0; i < OSD_LINE_MAX; i++) {
+        OSD_LINE_INFO &line = osdCtrl.channels[osdChan].lines[i];
+        if (line.charCount == 0 || RefreshCharColor(osdChan, frame, &line) != 0)
+            continue;
+        bool hasRoom = line.shownCount > 0;
+        if (hasRoom && isSnapshot && line.y < lastY + lastHeight) {
+            LOG_WARN("idx :%d overlap !!!, last y:%d  h:%d,cur y:%d  ", i, lastY, lastHeight,
+                     line.y);
+            hasRoom = false;
+        }
+        if (!hasRoom) {
+            OSD_halRgnStop(osdChan, i);
+            continue;
+        }
+        DrawCharToBmp(line.shownCount, line.chars, line.width, line.drawFunc, line.bitmap);
+        OSD_drvAttachBmp(osdChan, i, line);
+        lastY = line.y;
+        lastHeight = line.height;
+    }
+}
+
+/** Whether a stream of the visible camera runs and has text. */
+bool isShown(u32 chan)
+{
+    const VENC_CHN *stream = isStarted(chan) ? dsp::findVencChannel(0, chan) : nullptr;
+    return stream && stream->isReceiving();
+}
+
+void refreshStreams(const SAL_FRAME_BUF &frame)
+{
+    ReferencePicture picture(frame);
+    for (u32 chan = 0; chan < firstSnapshotChan; chan++)
+        if (isShown(chan))
+            refreshChannel(chan, picture.get());
+}
+
+/** From the camera's newest picture, which can be had at once. */
+void refreshFromLatest()
+{
+    std::lock_guard guard(osdCtrl.lock);
+    LATEST_FRAME_REF ref;
+    if (i32 result = FrameOut_drvGetFrame(0, &ref)) {
+        LOG_ERROR("get osd ref frame error %d", result);
+        return;
+    }
+    if (!ref.frame) {
+        LOG_ERROR("stDataInfo.pstFrameBuf is NULL !!!");
+        return;
+    }
+    refreshStreams(*ref.frame);
+    if (i32 result = FrameOut_drvPutFrame(0, &ref))
+        LOG_ERROR("put osd ref frame error %d", result);
+}
+
+/** From the next picture of the frame distribution. */
+void refreshFromNext()
+{
+    std::lock_guard dupGuard(osdCtrl.dupLock);
+    if (!osdCtrl.dupHandle)
+        return;
+    SAL_FRAME_BUF frame = {};
+    if (DUP_askChanGetFrame(osdCtrl.dupHandle, &frame) != 0) {
+        LOG_ERROR("DUP_askChanGetFrame failed.");
+        return;
+    }
+    {
+        std::lock_guard guard(osdCtrl.lock);
+        refreshStreams(frame);
+    }
+    if (DUP_askChanPutFrame(osdCtrl.dupHandle, &frame) != 0)
+        LOG_ERROR("DUP_askChanPutFrame failed.");
+}
+
+} // namespace
+
+i32 OSD_drvEncParamRegister(u32 osdChan, u32 *path, u32 *port)
+{
+    if (osdChan >= OSD_CHN_MAX) {
+        LOG_ERROR("chan %d is out of range ", osdChan);
+        return -1;
+    }
+    if (osdChan >= firstSnapshotChan) {
+        if (Jpeg_drvGetVencInport(osdChan - firstSnapshotChan, port) != 0) {
+            LOG_ERROR("JpegHal_drvGetChan error !!!");
+            return -1;
+        }
+        *path = 0; // its pictures come from the device itself
+        return 0;
+    }
+    u32 slot;
+    if (Venc_drvGetVencInport(0, osdChan, &slot, port) != 0) {
+        LOG_ERROR("Get Venc  Inport error !!!");
+        return -1;
+    }
+    if (Venc_drvGetVprocPath(0, osdChan, path) != 0) {
+        LOG_ERROR("Get Vproc  error !!!");
+        return -1;
+    }
+    return 0;
+}
+
+void *TskVideoOsdRefresh(void *)
+{
+    ENTER_THREAD("TskVideoOsdRefresh");
+    while (osdCtrl.thread.turn(osdCtrl.startedMask ? refreshMs : SAL_WAIT_FOREVER)) {
+        if (!isShown(0) && !isShown(1) && !isShown(2))
+            continue;
+        if (BoardTypeParse_useFrameOut() == 0)
+            refreshFromLatest();
+        else
+            refreshFromNext();
+    }
+    return nullptr;
+}
+
+i32 JpegOsdRefresh(u32 dev, const SAL_FRAME_BUF *frame)
+{
+    u32 chan = firstSnapshotChan + dev;
+    if (chan >= OSD_CHN_MAX || !isStarted(chan))
+        return -1;
+    SAL_FRAME_BUF picture = *frame;
+    if (!frame->virAddr[0] && HAL_frameBuffToSalBuff(frame, &picture) != 0) {
+        LOG_ERROR("HAL_frameBuffToSalBuff  fail ");
+        return -1;
+    }
+    std::lock_guard guard(osdCtrl.lock);
+    if (!isStarted(chan)) // stopped meanwhile
+        return -1;
+    refreshChannel(chan, ReferencePicture(picture).get());
+    return 0;
+}

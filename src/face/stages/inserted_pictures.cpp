@@ -1,0 +1,95 @@
+#include "face/stages/inserted_pictures.h"
+
+#include <cstring>
+
+#include "face/dfr_buffer.h"
+#include "face/dfr_hal.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP", "dfr_drv");
+
+namespace {
+
+struct Picture {
+    const u8 *data; // NULL: not wanted
+    u32 width;
+    u32 height;
+    DFR_SIZE frame; // of the camera
+    const char *badShape;
+    const char *tooLarge;
+};
+
+/** Makes the camera's frame an empty picture. */
+i32 prepare(SAL_FRAME_BUF &frame, const DFR_SIZE &size, u32 camera)
+{
+    if (!frame.virAddr[0]) {
+        if (DfrHal_PhyAllocBuf(&frame, &size, DFR_ALLOC_BLOCK) != 0) {
+            LOG_ERROR("alloc dfr buffer failed !!!");
+            return -1;
+        }
+        LOG_INFO("inited buff 0x%d !", camera);
+    }
+    memset(frame.virAddr[0], 0, frame.bufLen);
+    dsp::layOutNv12(frame, size.width, size.height, size.width);
+    return 0;
+}
+
+bool hasShapeOfFrame(const Picture &picture)
+{
+    const auto &[width, height] = picture.frame;
+    if (width * picture.height == height * picture.width)
+        return true;
+    LOG_ERROR(picture.badShape, width, height, picture.width, picture.height);
+    return false;
+}
+
+void insert(const Picture &picture, SAL_FRAME_BUF &frame)
+{
+    const auto &[data, width, height, size, badShape, tooLarge] = picture;
+    const u32 length = width * height * 3 / 2;
+    if (length > frame.bufLen) {
+        LOG_WARN(tooLarge, data, length, frame.bufLen);
+        return;
+    }
+    if (!data || length == 0)
+        return;
+    dsp::layOutNv12(frame, width, height, width);
+    memcpy(frame.virAddr[0], data, length);
+}
+
+} // namespace
+
+i32 Dfr_drvInsertFrame(const DfrFdStartParam *start)
+{
+    DFR_DRV &drv = *Dfr_drvGetDrvInfo();
+    if (!drv.pstCurInProp.insertFrm)
+        return 0;
+    const u32 type = start->insertType;
+    const bool hasVisible = dsp::isReplaced(DFR_VISIBLE, type);
+    const bool hasInfrared = dsp::isReplaced(DFR_INFRARED, type);
+    if (!start->visiblePicture || (hasInfrared && !start->infraredPicture)) {
+        LOG_ERROR("InsertImgPrm null can not start fd");
+        return -1;
+    }
+    const Picture pictures[DFR_CAMERA_NUM] = {
+        {hasVisible ? start->visiblePicture : nullptr, start->visibleWidth, start->visibleHeight,
+         drv.visibleSize, "WL insert frame error src %dx%d insert %dx%d",
+         "wlbuf[%p] size (%u) maxlen(%u)"},
+        {hasInfrared ? start->infraredPicture : nullptr, start->infraredWidth,
+         start->infraredHeight, drv.infraredSize, "IR insert frame error src %dx%d insert %dx%d",
+         "irbuf[%p] size (%u) maxlen(%u)"},
+    };
+    for (u32 camera : {DFR_VISIBLE, DFR_INFRARED})
+        if (prepare(drv.insertFrames[camera], pictures[camera].frame, camera) != 0)
+            return -1;
+    drv.insertType = type;
+    drv.insertId = start->pictureId;
+    // Pictures of another shape leave the frames empty: the host sees that there is nobody.
+    if (!hasShapeOfFrame(pictures[DFR_VISIBLE]) || !hasShapeOfFrame(pictures[DFR_INFRARED]))
+        return 0;
+    LOG_INFO("insert info type %d wl %dx%d ir %dx%d!", type, start->visibleWidth,
+             start->visibleHeight, start->infraredWidth, start->infraredHeight);
+    for (u32 camera : {DFR_VISIBLE, DFR_INFRARED})
+        insert(pictures[camera], drv.insertFrames[camera]);
+    return 0;
+}
