@@ -17,6 +17,7 @@
 #include "system/softdog.h"
 #include "tests/capture/capture_calls.h"
 #include "tests/support/test_host.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ u32 pullFrame(u32 chan)
     u32 shown = board::shownTime(nv12.data(), upright.width(), upright.height(), upright.width());
     EXPECT_EQ(shown, record.timeUs / 1000);
     EXPECT_EQ(Capt_drvPutBuffer(chan, &frame), 0);
-    EXPECT_EQ(board::memoryUse().unitBlocks, blocks);
+    EXPECT_TRUE(waitUntil([&] { return board::memoryUse().unitBlocks == blocks; })); // others' too
     return shown;
 }
 
