@@ -84,10 +84,18 @@ struct BmBufInfo : DfrEngBuffer {
     u32 code;             // BM_RESULT_CODE of a failure
 
     u32 helmet;
-    u8 extra[1024]; // for the host; stays empty
-    u64 startTime;  // microseconds
-    u64 burstStart; // milliseconds, as the next one: of the burst of requests to which it belongs
+    u8 extra[1024];              // for the host; stays empty
+    u64 startTime;               // microseconds
+    u64 lastRequest;             // milliseconds, as all below: when it came
+    u64 burstStart;              // of the requests among which it is
+    u32 burstCount;              // of faces learnt before it
     u64 bmTime[DFR_BM_TIME_MAX]; // the start, then since it
     std::atomic<u32> isUsed;     // this and the next one: for the debug tables
     std::atomic<const char *> stage = "";
 };
+
+namespace dsp {
+
+const BmBufInfo &bmBuffer(u32 index); // for the debug tables
+
+} // namespace dsp

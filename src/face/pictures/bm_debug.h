@@ -8,7 +8,7 @@ struct BM_SWITCHES {
     std::atomic<u32> isTrying;        // other sizes, when there is no face
     std::atomic<u32> isTurning;       // and quarter turns
     std::atomic<u32> isFollowingTurn; // that a JPEG asks for
-    std::atomic<u32> isForced;        // code each picture anew
+    std::atomic<u32> isForced = 1;    // code each picture anew
     std::atomic<u32> logs[10];
     std::atomic<u32> extraLog;
 };
@@ -37,8 +37,8 @@ i32 Dfr_imageBmCntUpdate(u32 ok); // a picture is over
 namespace dsp {
 
 BM_STATISTICS bmStatistics();
-void beginBusyTime(); // the first picture after a rest has come
-void countRequest(u32 kind);
+/** A picture is accepted; the first one after a rest begins a busy time. */
+void countRequest(u32 kind, bool isFirst);
 
 /** The newest step, for the tables. */
 extern std::atomic<const char *> bmStep;

@@ -12,3 +12,13 @@ i32 Dfr_drvImageEngInit(); // the engine and its frames; once, and on where a fa
  */
 i32 Dfr_ImageDFR(BmBufInfo *buf, u32 procMode);
 }
+
+namespace dsp {
+
+/** All buffers use the engine's frames in turn. */
+void lendEngineFrames(BmBufInfo &buf);
+
+/** Copies an NV12 picture without gaps to a frame that has room for it. */
+void copyPicture(const SAL_FRAME_BUF &from, SAL_FRAME_BUF &to);
+
+} // namespace dsp
