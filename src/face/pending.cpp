@@ -5,7 +5,7 @@
 #include "face/dfr_hal.h"
 #include "face/dfr_shell.h"
 #include "face/pictures/conversion.h"
-#include "face/pictures/modelling.h"
+#include "face/pictures/picture_reader.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -21,16 +21,11 @@ void Dfr_drvBuffStatusTofile(FILE *)
 
 // --- Pictures ------------------------------------------------------------------------------------
 
-REFUSES(Dfr_ImageBuildModel, BmRequest *)
-ACCEPTS(Dfr_drvImageBmDeInit)
-REFUSES(Dfr_ImageCallBackProc, u32, u8 *, u32 *)
-ACCEPTS(Dfr_imageBmInfo)
+REFUSES(Dfr_ImageGetPicBmInfo, BmBufInfo *)
+REFUSES(Dfr_ImageGetCompPicBmInfo, BmBufInfo *)
+REFUSES(Dfr_ImageFacePreProcess, BmBufInfo *)
 REFUSES(Dfr_ImageJpegScale, JPG_SCALE_PRM *)
 REFUSES(Dfr_ImageGetBMP24ToJpeg, BMP_TO_JPEG_PRM *)
-REFUSES(Dfr_imageProcProcess, char *)
-void Dfr_imageHelpInfo()
-{
-}
 
 // --- Depth ---------------------------------------------------------------------------------------
 
