@@ -1,6 +1,5 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
-#include "face/dfr_depth.h"
 #include "face/dfr_drv.h"
 #include "face/dfr_hal.h"
 #include "face/dfr_shell.h"
@@ -22,11 +21,3 @@ void Dfr_drvBuffStatusTofile(FILE *)
 
 REFUSES(Dfr_ImageJpegScale, JPG_SCALE_PRM *)
 REFUSES(Dfr_ImageGetBMP24ToJpeg, BMP_TO_JPEG_PRM *)
-
-// --- Depth ---------------------------------------------------------------------------------------
-
-ACCEPTS(Dfr_DepthCreate)
-REFUSES(Dfr_DepthParam, const DFR_CALIB_PARAM *)
-ACCEPTS(Dfr_DepthResolution, u32, u32)
-FINDS_NOTHING(Dfr_DepthProc, const NORM_RECT *, const SAL_VideoPoint *, const NORM_RECT *,
-              const SAL_VideoPoint *, float *)
