@@ -212,7 +212,7 @@ void sendModel(BmBufInfo &buf)
     result.picture = {buf.length, buf.picture};
     if (buf.compressedLength > 0)
         result.compressed = {buf.compressedLength, buf.picture};
-    dsp::sendBmResult(buf, result);
+    Dfr_drvBMResultCallBack(&buf, &result);
 }
 
 void sendKnownModel(const BmBufInfo &buf, const DFR_FD_INFO &fd, const DFR_BM_INFO &bm)
@@ -221,14 +221,14 @@ void sendKnownModel(const BmBufInfo &buf, const DFR_FD_INFO &fd, const DFR_BM_IN
     setModel(result, bm.model, bm.modelLen);
     setFace(result, faceOf(fd));
     result.picture = {buf.length, buf.picture};
-    dsp::sendBmResult(buf, result);
+    Dfr_drvBMResultCallBack(&buf, &result);
 }
 
 void sendConverted(const BmBufInfo &buf)
 {
     BM_RESULT result = dsp::bmResult(buf, BM_OK);
     result.picture = {buf.length, buf.picture};
-    dsp::sendBmResult(buf, result);
+    Dfr_drvBMResultCallBack(&buf, &result);
 }
 
 /** Prepares a picture in which nobody has said where the face is. */
