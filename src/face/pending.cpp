@@ -5,7 +5,6 @@
 #include "face/dfr_hal.h"
 #include "face/dfr_shell.h"
 #include "face/pictures/conversion.h"
-#include "face/pictures/picture_reader.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -21,9 +20,6 @@ void Dfr_drvBuffStatusTofile(FILE *)
 
 // --- Pictures ------------------------------------------------------------------------------------
 
-REFUSES(Dfr_ImageGetPicBmInfo, BmBufInfo *)
-REFUSES(Dfr_ImageGetCompPicBmInfo, BmBufInfo *)
-REFUSES(Dfr_ImageFacePreProcess, BmBufInfo *)
 REFUSES(Dfr_ImageJpegScale, JPG_SCALE_PRM *)
 REFUSES(Dfr_ImageGetBMP24ToJpeg, BMP_TO_JPEG_PRM *)
 

@@ -78,12 +78,15 @@ i32 Dfr_imageUpdateInfo(u64 *bmTime, u32 stage, u32 width, u32 height)
     return 0;
 }
 
-void dsp::saveBmFrame(const BmBufInfo &buf, const SAL_FRAME_BUF &frame, const char *step)
+void dsp::saveBmFrame(const BmBufInfo &buf, const SAL_FRAME_BUF &frame, const char *step, u32 turns)
 {
     if (!g_bmSwitches.isSaving)
         return;
+    char ending[16] = "";
+    if (turns > 0)
+        snprintf(ending, sizeof(ending), "_%d", turns);
     char path[128];
-    snprintf(path, sizeof(path), "%s/DFR_%s_%llu_%u_%d_%d.yuv", dataFolder, step,
-             u64(i32(buf.pictureId)), buf.sequence, frame.width, frame.height);
+    snprintf(path, sizeof(path), "%s/DFR_%s_%llu_%u_%d_%d%s.yuv", dataFolder, step,
+             u64(i32(buf.pictureId)), buf.sequence, frame.width, frame.height, ending);
     SAL_WriteFileWb(path, frame.virAddr[0], frame.stride[0] * frame.height * 3 / 2);
 }

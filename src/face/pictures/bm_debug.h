@@ -43,7 +43,7 @@ void countRequest(u32 kind, bool isFirst);
 /** The newest step, for the tables. */
 extern std::atomic<const char *> bmStep;
 
-/** Writes a step's picture when that is switched on. */
-void saveBmFrame(const BmBufInfo &buf, const SAL_FRAME_BUF &frame, const char *step);
+/** Writes a step's picture when that is switched on; the name tells quarter turns, if any. */
+void saveBmFrame(const BmBufInfo &buf, const SAL_FRAME_BUF &frame, const char *step, u32 turns = 0);
 
 } // namespace dsp
