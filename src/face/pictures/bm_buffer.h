@@ -86,10 +86,7 @@ struct BmBufInfo : DfrEngBuffer {
     u32 helmet;
     u8 extra[1024];              // for the host; stays empty
     u64 startTime;               // microseconds
-    u64 lastRequest;             // milliseconds, as all below: when it came
-    u64 burstStart;              // of the requests among which it is
-    u32 burstCount;              // of faces learnt before it
-    u64 bmTime[DFR_BM_TIME_MAX]; // the start, then since it
+    u64 bmTime[DFR_BM_TIME_MAX]; // milliseconds: the start, then since it
     std::atomic<u32> isUsed;     // this and the next one: for the debug tables
     std::atomic<const char *> stage = "";
 };

@@ -107,7 +107,7 @@ DfrFaceRec scaled(DfrFaceRec face, const float (&scale)[2])
 // --- The model -----------------------------------------------------------------------------------
 
 /** How fast models come; only the modelling thread asks. */
-void Dfr_imageTimeUpdateInfo(const BmBufInfo &buf, u64 interval)
+void Dfr_imageTimeUpdateInfo(const BmBufInfo &buf, const dsp::BM_TURN &turn)
 {
     constexpr u32 rateLength = 25;
     static u64 last, sum;
@@ -117,8 +117,8 @@ void Dfr_imageTimeUpdateInfo(const BmBufInfo &buf, u64 interval)
     last = now;
     count++;
     if (g_bmSwitches.logs[BM_LOG_RATE])
-        LOG_INFO("bm %f fps interval %lld bmPicCnt %lld", sum ? count * 1000.0 / sum : 0, interval,
-                 u64(buf.burstCount));
+        LOG_INFO("bm %f fps interval %lld bmPicCnt %lld", sum ? count * 1000.0 / sum : 0,
+                 turn.interval, u64(turn.count));
     if (count == rateLength)
         sum = count = 0;
 }
@@ -126,9 +126,10 @@ void Dfr_imageTimeUpdateInfo(const BmBufInfo &buf, u64 interval)
 /** The face of frames[0]. Its place stands in `answer` afterwards, unless it is given. */
 i32 Dfr_ImageFaceBuildModel(BmBufInfo &buf)
 {
-    const auto &[width, height] = DFR_SIZE{buf.frames[0]->width, buf.frames[0]->height};
+    const u32 width = buf.frames[0]->width;
+    const u32 height = buf.frames[0]->height;
     dsp::saveBmFrame(buf, *buf.frames[0], "beforeBm");
-    const u64 interval = dsp::awaitModelTurn(buf);
+    const dsp::BM_TURN turn = dsp::awaitModelTurn();
     Dfr_imageUpdateInfo(buf.bmTime, BM_TIME_WAIT, width, height);
 
     buf.code = BM_NO_MODEL;
@@ -152,7 +153,7 @@ i32 Dfr_ImageFaceBuildModel(BmBufInfo &buf)
     }
     dsp::bmStep = "bmBuildModelFinished";
     Dfr_imageUpdateInfo(buf.bmTime, BM_TIME_BM, width, height);
-    Dfr_imageTimeUpdateInfo(buf, interval);
+    Dfr_imageTimeUpdateInfo(buf, turn);
     return 0;
 }
 
@@ -211,7 +212,7 @@ void sendModel(BmBufInfo &buf)
     result.picture = {buf.length, buf.picture};
     if (buf.compressedLength > 0)
         result.compressed = {buf.compressedLength, buf.picture};
-    dsp::sendBmResult(buf, result);
+    Dfr_drvBMResultCallBack(&buf, &result);
 }
 
 void sendKnownModel(const BmBufInfo &buf, const DFR_FD_INFO &fd, const DFR_BM_INFO &bm)
@@ -220,14 +221,14 @@ void sendKnownModel(const BmBufInfo &buf, const DFR_FD_INFO &fd, const DFR_BM_IN
     setModel(result, bm.model, bm.modelLen);
     setFace(result, faceOf(fd));
     result.picture = {buf.length, buf.picture};
-    dsp::sendBmResult(buf, result);
+    Dfr_drvBMResultCallBack(&buf, &result);
 }
 
 void sendConverted(const BmBufInfo &buf)
 {
     BM_RESULT result = dsp::bmResult(buf, BM_OK);
     result.picture = {buf.length, buf.picture};
-    dsp::sendBmResult(buf, result);
+    Dfr_drvBMResultCallBack(&buf, &result);
 }
 
 /** Prepares a picture in which nobody has said where the face is. */

@@ -1,6 +1,6 @@
 #include "face/pictures/model_pacing.h"
 
-#include <algorithm>
+#include <mutex>
 #include <utility>
 
 #include "face/stages/pacing.h"
@@ -20,14 +20,14 @@ struct {
     std::mutex lock;
     u64 interval = usualInterval;
     u64 lastRequest;
-    u64 start; // 0: the next request begins a burst
+    u64 start; // 0: there has been no burst
     u32 count;
     u64 lastModel; // 0: none
 } schedule;
 
 } // namespace
 
-void dsp::joinBurst(BmBufInfo &buf, u64 now)
+void dsp::joinBurst(u64 now)
 {
     std::lock_guard guard(schedule.lock);
     const u64 end = schedule.lastRequest + longestPause;
@@ -36,24 +36,23 @@ void dsp::joinBurst(BmBufInfo &buf, u64 now)
         schedule.start = now;
         schedule.count = 0;
     }
-    schedule.lastRequest = buf.lastRequest = now;
-    buf.burstStart = schedule.start;
+    schedule.lastRequest = now;
 }
 
-u64 dsp::awaitModelTurn(BmBufInfo &buf)
+dsp::BM_TURN dsp::awaitModelTurn()
 {
-    u64 interval = usualInterval;
-    Dfr_drvBmIntervalCalc(&interval);
+    BM_TURN turn = {usualInterval, 0};
+    Dfr_drvBmIntervalCalc(&turn.interval);
     u64 due = 0;
     {
         std::lock_guard guard(schedule.lock);
-        if (std::exchange(schedule.interval, interval) != interval) {
-            schedule.start = schedule.count = 0;
-            buf.burstStart = buf.lastRequest;
+        if (std::exchange(schedule.interval, turn.interval) != turn.interval) {
+            // The last face counts as the first one at the new pace.
+            schedule.count = schedule.lastModel != 0;
+            schedule.start = schedule.lastModel ? schedule.lastModel : SAL_getTimeOfJiffies();
         }
-        buf.burstCount = schedule.count;
-        if (schedule.lastModel && SAL_getTimeOfJiffies() - schedule.lastModel < interval)
-            due = buf.burstStart + schedule.count * interval;
+        turn.count = schedule.count;
+        due = schedule.start + schedule.count * turn.interval;
     }
     while (SAL_getTimeOfJiffies() < due)
         SAL_msleep(waitStep);
@@ -63,5 +62,5 @@ u64 dsp::awaitModelTurn(BmBufInfo &buf)
         schedule.lastModel = SAL_getTimeOfJiffies();
     }
     Dfr_drvBmCntIncrease();
-    return interval;
+    return turn;
 }

@@ -8,6 +8,7 @@
 #include "platform/file.h"
 #include "platform/log.h"
 #include "system/callback.h"
+#include "system/shared_ring.h"
 
 LOG_SOURCE("DSP", "dfr_imageBm");
 
@@ -49,32 +50,33 @@ BM_RESULT dsp::bmResult(const BmBufInfo &buf, u32 code)
     return result;
 }
 
-void dsp::sendBmResult(const BmBufInfo &buf, BM_RESULT &result)
+i32 Dfr_drvBMResultCallBack(const BmBufInfo *buf, BM_RESULT *result)
 {
-    if (g_bmSwitches.isSaving && result.code == BM_OK) {
-        save(buf, result, "callback", "jpg", result.picture.data, result.picture.length);
-        save(buf, result, "model", "dat", result.model, result.modelLen);
+    if (g_bmSwitches.isSaving && result->code == BM_OK) {
+        save(*buf, *result, "callback", "jpg", result->picture.data, result->picture.length);
+        save(*buf, *result, "model", "dat", result->model, result->modelLen);
     }
-    logResult(buf, result);
-    if (buf.registration.isArmed) {
-        if (buf.registration.model)
-            memcpy(buf.registration.model, result.model, result.modelLen);
-        endRegistration(buf.registration);
-        return;
+    logResult(*buf, *result);
+    const BM_REGISTRATION &registration = buf->registration;
+    if (registration.isArmed) {
+        if (registration.model)
+            memcpy(registration.model, result->model, result->modelLen);
+        dsp::endRegistration(registration);
+        return 0;
     }
     DSP_CB_INFO info = {};
     info.type = STREAM_ELEMENT_BM_RESULT;
-    SystemPrm_cbFunProc(&info, &result, sizeof(result));
+    return SystemPrm_cbFunProc(&info, result, sizeof(*result));
 }
 
 void dsp::sendBmFailure(const BmBufInfo &buf)
 {
     BM_RESULT result = bmResult(buf, buf.code);
-    sendBmResult(buf, result);
+    Dfr_drvBMResultCallBack(&buf, &result);
 }
 
 void dsp::endRegistration(const BM_REGISTRATION &registration)
 {
     if (registration.isArmed && registration.doneFlag)
-        std::atomic_ref(*registration.doneFlag) = 1;
+        publish(*registration.doneFlag, 1);
 }

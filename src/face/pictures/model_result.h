@@ -3,12 +3,13 @@
 
 #include "face/pictures/bm_buffer.h"
 
+extern "C" i32 Dfr_drvBMResultCallBack(const BmBufInfo *buf, BM_RESULT *result);
+
 namespace dsp {
 
 /** The result's head, with which a failure is complete. */
 BM_RESULT bmResult(const BmBufInfo &buf, u32 code);
 
-void sendBmResult(const BmBufInfo &buf, BM_RESULT &result);
 void sendBmFailure(const BmBufInfo &buf); // with the buffer's code
 
 /** No model will come, or it has come. */

@@ -321,7 +321,7 @@ i32 Dfr_ImageBuildModel(BmRequest *request)
     }
     refuse.dismiss();
     dsp::countRequest(kindOf(*request), isFirst);
-    dsp::joinBurst(*buf, times[0]);
+    dsp::joinBurst(times[0]);
     buf->startTime = times[1];
     buf->registration = takeRegistration();
     buf->bmTime[BM_TIME_START] = times[0];
