@@ -3,7 +3,6 @@
 #include "face/dfr_drv.h"
 #include "face/dfr_hal.h"
 #include "face/dfr_shell.h"
-#include "face/pictures/conversion.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -16,8 +15,3 @@ void Dfr_drvHelpInfo()
 void Dfr_drvBuffStatusTofile(FILE *)
 {
 }
-
-// --- Pictures ------------------------------------------------------------------------------------
-
-REFUSES(Dfr_ImageJpegScale, JPG_SCALE_PRM *)
-REFUSES(Dfr_ImageGetBMP24ToJpeg, BMP_TO_JPEG_PRM *)

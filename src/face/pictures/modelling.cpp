@@ -279,7 +279,7 @@ void begin(BmBufInfo &buf, const BmRequest &request)
     buf.attribute = {};
     buf.answer = {};
     buf.scale[0] = buf.scale[1] = 1;
-    buf.isReduced = buf.isCropped = buf.rotation = buf.compressedLength = buf.helmet = 0;
+    buf.isReduced = buf.rotation = buf.compressedLength = buf.helmet = 0;
     buf.length = request.length;
     memcpy(buf.picture, request.picture, request.length);
 }
