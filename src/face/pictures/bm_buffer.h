@@ -78,7 +78,6 @@ struct BmBufInfo : DfrEngBuffer {
     SAL_FRAME_BUF frame;
     float scale[2];       // of places in the file, since reading has cut the sides a little
     u32 isReduced;        // to fit `frame`
-    u32 isCropped;        // to the face
     u32 rotation;         // quarter turns that the file asks for
     u32 compressedLength; // of the compressed form in `picture`; 0: it has another one
     u32 code;             // BM_RESULT_CODE of a failure
