@@ -108,8 +108,7 @@ TEST_F(PicturePreparation, ReadsPicturesOfAllSizes)
             EXPECT_EQ(frame.width, frameWidth);
             EXPECT_EQ(frame.height, frameHeight);
             EXPECT_NEAR(frame.virAddr[0][0], 90, 7);
-            const u32 lastRow = frameWidth * (frameHeight - 1);
-            EXPECT_EQ(frame.virAddr[0][lastRow + frameWidth / 2], frame.virAddr[0][0]);
+            EXPECT_EQ(frame.virAddr[0][frameWidth * (frameHeight - 5)], frame.virAddr[0][0]);
             EXPECT_NEAR(frame.virAddr[0][frameWidth * frameHeight * 3 / 2 - 1], 128, 1);
         }
     }

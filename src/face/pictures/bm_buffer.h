@@ -77,7 +77,7 @@ struct BmBufInfo : DfrEngBuffer {
     // What reading and preparation say about it.
     SAL_FRAME_BUF frame;
     float scale[2];       // of places in the file, since reading has cut the sides a little
-    u32 isReduced;        // or in another way no longer of the file's size
+    u32 isReduced;        // or enlarged: no longer of the file's size
     u32 rotation;         // quarter turns that the file asks for
     u32 compressedLength; // of the compressed form in `picture`; 0: it has another one
     u32 code;             // BM_RESULT_CODE of a failure

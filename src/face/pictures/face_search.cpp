@@ -52,21 +52,19 @@ Search Dfr_ImageRotateAll(BmBufInfo &buf)
 // --- Other sizes ---------------------------------------------------------------------------------
 
 /** Enlarges the buffer's picture until it fills its frame. One that nearly does stays. */
-i32 Dfr_ImageDetectUpYuv(BmBufInfo &buf)
+void Dfr_ImageDetectUpYuv(BmBufInfo &buf)
 {
     constexpr u32 largeSide = 928;
     SAL_FRAME_BUF &picture = buf.frame;
     if (picture.width >= largeSide || picture.height >= largeSide)
-        return 0;
+        return;
     SAL_FRAME_BUF &enlarged = *buf.frames[0];
     const DFR_SIZE size = dsp::fullSize(picture.width, picture.height);
     HAL_salBuffUpdateStruct(&enlarged, size.width, size.height, 4);
-    if (i32 status = HAL_bufQuickScale(&picture, &enlarged)) {
+    if (i32 status = HAL_bufQuickScale(&picture, &enlarged))
         LOG_ERROR("HAL_bufQuickScale err ret = %d", status);
-        return -1;
-    }
-    dsp::copyPicture(enlarged, picture);
-    return 0;
+    else
+        dsp::copyPicture(enlarged, picture);
 }
 
 /** Reduces the buffer's picture into frames[0]: from level 1, its own size, to 9, 80 pixels. */

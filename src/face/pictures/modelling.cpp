@@ -95,13 +95,10 @@ i32 readPicture(BmBufInfo &buf)
         LOG_ERROR("create handle error!");
         return -1;
     }
-    for (u32 dev : {JPEG_DEV_FACE, JPEG_DEV_MODEL}) {
-        if (Jpeg_drvExtraCreate(dev) != 0) {
-            LOG_ERROR("Jpeg_drvCreate err !!!");
-            return -1;
-        }
+    if (Jpeg_drvExtraCreate(JPEG_DEV_MODEL) != 0) {
+        LOG_ERROR("Jpeg_drvCreate err !!!");
+        return -1;
     }
-    Dfr_drvSetJencDev(JPEG_DEV_FACE);
 
     dsp::bmStep = "bmStartProcess";
     buf.stage = "DecProc";
@@ -196,6 +193,8 @@ i32 Dfr_drvImageBmInit()
         if (Dfr_ImageDecBufInit() != 0)
             return -1;
     }
+    if (service.threadNum == 0) // the service begins without them
+        g_bmSwitches.isTrying = g_bmSwitches.isTurning = 0;
     if (createQueues() != 0)
         return -1;
     for (; service.bufferNum < BM_BUFFER_NUM; service.bufferNum++)
@@ -349,7 +348,7 @@ i32 Dfr_ImageCallBackProc(u32 wait, u8 *model, u32 *doneFlag)
         {
             std::lock_guard guard(registered.lock);
             if (wait != 1 || !registered.next.isArmed) {
-                registered.next = {true, model, doneFlag};
+                dsp::endRegistration(std::exchange(registered.next, {true, model, doneFlag}));
                 return 0;
             }
         }

@@ -168,6 +168,15 @@ i32 writeBmp(BmBufInfo &buf)
     return 0;
 }
 
+/** Replaces a compressed picture by a file that any viewer opens. */
+i32 Dfr_ImageCompressProc(BmBufInfo &buf)
+{
+    if ((buf.mode == BM_MODE_TO_BMP ? writeBmp(buf) : encode(buf)) == 0)
+        return 0;
+    LOG_ERROR("enc jpeg fail!");
+    return fail(buf, BM_UNREADABLE);
+}
+
 } // namespace
 
 i32 Dfr_ImageFacePreProcess(BmBufInfo *info)
@@ -191,12 +200,8 @@ i32 Dfr_ImageFacePreProcess(BmBufInfo *info)
         isCropped = isLarger(picture, modelSize);
     }
 
-    if (buf.kind == BM_KIND_COMPRESSED) {
-        if ((buf.mode == BM_MODE_TO_BMP ? writeBmp(buf) : encode(buf)) == 0)
-            return 0;
-        LOG_ERROR("enc jpeg fail!");
-        return fail(buf, BM_UNREADABLE);
-    }
+    if (buf.kind == BM_KIND_COMPRESSED)
+        return Dfr_ImageCompressProc(buf);
     if (buf.mode == BM_MODE_COMPRESS)
         return compress(buf) == 0 ? 0 : fail(buf, BM_UNREADABLE);
 
