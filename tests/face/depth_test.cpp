@@ -1,10 +1,13 @@
 // How far away a face is, by its places in the pictures of both cameras.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <cstring>
 
+#include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/soc/stereo_library.h"
+#include "dsp/face.h"
 #include "face/dfr_depth.h"
 #include "tests/support/test_host.h"
 
@@ -89,4 +92,42 @@ TEST_F(FaceDepth, ACalibrationResetsTheTuning)
     EXPECT_EQ(lastTuning().yaw, 0);
     EXPECT_EQ(lastTuning().widthChannel, 1);
     EXPECT_EQ(lastTuning().criticalWidth, 0.01);
+}
+
+TEST_F(FaceDepth, ReachesTheHostWithThePerson)
+{
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    board::setFaces({{.x = 200, .y = 300, .size = 320, .identity = 71}});
+    const auto start = [&](u32 runStatus) {
+        DfrFdStartParam prm = {};
+        prm.runStatus = runStatus;
+        prm.depth = 1;
+        ASSERT_EQ(host.send(HOST_CMD_DFR_FACE_DETECT, 0, prm), 0);
+    };
+    const auto nextDistance = [&] {
+        return host.waitFor(STREAM_ELEMENT_FR_RESULT).as<DFR_1VN_RESULT>().faceDistance;
+    };
+    start(DFR_RUN_ALL);
+    EXPECT_EQ(nextDistance(), 1000);
+    start(DFR_RUN_STOPPED);
+
+    double calib[sizeof(DFR_CALIB_PARAM) / sizeof(double)]; // the factory's values, in its order
+    for (size_t i = 0; i < std::size(calib); i++)
+        calib[i] = board::factoryRecord().values[i] / 1e6 - 2000;
+    DFR_CALIB_PARAM prm;
+    static_assert(sizeof(prm) == sizeof(calib));
+    memcpy(&prm, calib, sizeof(prm));
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_SET_CALIB_PARAM, 0, prm), 0);
+    start(DFR_RUN_ALL);
+    // Persons with the distance before may still be on their way.
+    const auto becomes = [&](float distance) {
+        for (u32 i = 0; i < 10; i++)
+            if (std::abs(nextDistance() - distance) < 0.05F)
+                return true;
+        return false;
+    };
+    EXPECT_TRUE(becomes(0.9F));
+    board::setInfraredShift(22); // half of the usual one
+    EXPECT_TRUE(becomes(1.8F));
 }
