@@ -11,6 +11,7 @@ LOG_SOURCE("DSP", "pending");
 ACCEPTS(Md_tskInit)
 ACCEPTS(ZorMd_drvFrmDemuxLock, u32)
 ACCEPTS(ZorMd_drvFrmDemuxUnlock, u32)
+ACCEPTS(ZorMd_drvGetMdRetPrm, MD_RET_PRM *)
 REFUSES(Md_CmdStart, u32, u32)
 REFUSES(Md_CmdStop, u32, u32)
 REFUSES(Md_CmdSetPrm, u32, void *)
