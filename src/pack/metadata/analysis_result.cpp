@@ -2,13 +2,13 @@
 #include "pack/metadata/analysis_result.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstdio>
 #include <cstring>
 
 #include "analytics/md_drv.h"
 #include "face/dfr_drv.h"
 #include "platform/log.h"
+#include "platform/text.h"
 
 LOG_SOURCE("DSP", "vca_privInfo_conver");
 
@@ -93,12 +93,11 @@ i32 Priv_HalGetPrivOut(u32 chan, PRIV_PROCESS_OUT *out)
     MD_RET_PRM motion = {};
     ZorMd_drvGetMdRetPrm(&motion);
     out->mdNum = std::min(motion.count, PRIV_MD_MAX);
-    for (u32 i = 0; i < out->mdNum; i++)
-        out->mdRect[i] = std::bit_cast<NORM_RECT>(motion.records[i]);
+    std::copy_n(motion.rects, out->mdNum, out->mdRect);
     out->mdKind = PRIV_KIND_MOTION;
     out->mdColor = motionColour;
     memcpy(out->mdHead, motion.values, sizeof(out->mdHead));
-    snprintf(out->mdType, sizeof(out->mdType), "%.*s", int{sizeof(motion.type)}, motion.type);
+    dsp::copyText(out->mdType, motion.type);
     return 0;
 }
 

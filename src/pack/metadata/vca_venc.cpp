@@ -194,10 +194,10 @@ i32 record(const VCA_VENC_PICTURE &picture, MUX_IN_DATA_BUFF &in, Bytes block)
     return 0;
 }
 
-i32 copyHeader(const u8 (&info)[PRIV_INFO_SIZE], u8 *header, const char *name)
+i32 copyHeader(const u8 (&info)[PRIV_INFO_SIZE], u8 *header, const char *complaint)
 {
     if (!header) {
-        LOG_ERROR("%s is NULL!", name);
+        LOG_ERROR("%s", complaint);
         return -1;
     }
     std::ranges::copy(info, header);
@@ -266,17 +266,17 @@ i32 Vca_vencMakeAlgPack(const VCA_VENC_PICTURE *picture)
 
 i32 Vca_vencMakeAlgIvsInfoHdr(u8 *header)
 {
-    return copyHeader(ivsInfo, header, "pstIvsHdr");
+    return copyHeader(ivsInfo, header, "pstIvsHdr is NULL!");
 }
 
 i32 Vca_vencMakeAlgPosInfoHdr(u8 *header)
 {
-    return copyHeader(posInfo, header, "pstPosHdr");
+    return copyHeader(posInfo, header, "pstPosHdr is NULL!");
 }
 
 i32 Vca_vencMakeAlgSyncCmd(u8 *command)
 {
-    if (copyHeader(ivsInfo, command, "pstCmdHdr") != 0)
+    if (copyHeader(ivsInfo, command, "pstCmdHdr is NULL!") != 0)
         return -1;
     dsp::ByteWriter out(command + sizeof(ivsInfo));
     out.copy("DMC", 4);
