@@ -118,6 +118,10 @@ TEST(FacePackets, TellInBothPoolsWhereTheFacesAre)
         EXPECT_EQ(block.timeStamp, live[i].pictureTime);
         POS_TEXT texts[POS_LINES];
         ASSERT_EQ(block.length, sizeof(POS_HEADER) + faces.size() * sizeof(texts));
+        POS_HEADER header;
+        memcpy(&header, block.payload, sizeof(header));
+        EXPECT_EQ(header.textNum, faces.size() * POS_LINES);
+        EXPECT_EQ(header.checkSum, 0x54584554U + 1 + 1 + 8 + 12 + 24 + 720 + 1280 + 560);
         memcpy(texts, block.payload + sizeof(POS_HEADER), sizeof(texts));
         u64 time = 0;
         ASSERT_EQ(sscanf(texts[3].text, "ret:Ok pts:%llums", &time), 1);

@@ -1,8 +1,6 @@
 // Finds the writer or reader for a stream.
 #include "pack/metadata/any_data.h"
 
-#include <algorithm>
-
 #include "pack/metadata/events.h"
 #include "pack/metadata/face_blocks.h"
 #include "pack/metadata/rules.h"
@@ -10,8 +8,12 @@
 
 namespace {
 
-/** What a prefix begins with. */
-constexpr u32 prefixHeads[] = {0x101, 0x102};
+void readPrefix(const IVS_PARAM &param, IVS_DATA &data)
+{
+    dsp::ByteReader in(dsp::bytesOf(param));
+    for (u16 *value : {&data.head0, &data.entryNum, &data.dataType, &data.head3})
+        *value = static_cast<u16>(in.half());
+}
 
 u32 readTargets(IVS_DATA &data, const IVS_PARAM &param)
 {
@@ -44,17 +46,20 @@ void dsp::writePrefix(IVS_BIT_WRITER &out, const IVS_DATA &data)
         out.half(value);
 }
 
-void dsp::readPrefix(IVS_BIT_READER &in, IVS_DATA &data)
+bool dsp::hasPrefix(const IVS_PARAM *param)
 {
-    for (u16 *value : {&data.head0, &data.entryNum, &data.dataType, &data.head3})
-        *value = static_cast<u16>(in.half());
+    if (!hasBuffer(param) || bytesOf(*param).size() < IVS_PREFIX_SIZE)
+        return false;
+    const u32 head = ByteReader(bytesOf(*param)).half();
+    return head == 0x101 || head == 0x102;
 }
 
-bool dsp::hasPrefix(const IVS_PARAM &param)
+u32 dsp::startReadingList(IVS_BIT_READER &in, IVS_DATA *data, const IVS_PARAM *param)
 {
-    IVS_BIT_READER in = openStream(param);
-    return in.rest().size() >= IVS_PREFIX_SIZE &&
-           std::ranges::find(prefixHeads, in.half()) != std::end(prefixHeads);
+    const u32 status = startReading(in, data ? data->data : nullptr, param, IVS_PREFIX_SIZE);
+    if (status == IVS_OK)
+        readPrefix(*param, *data);
+    return status;
 }
 
 u32 IVS_DATA_to_system(const IVS_DATA *data, IVS_PARAM *param)
@@ -79,12 +84,11 @@ u32 IVS_DATA_sys_parse(IVS_DATA *data, const IVS_PARAM *param)
 {
     if (!data || !data->data || !dsp::hasBuffer(param))
         return IVS_ERR_NULL;
-    if (!dsp::hasPrefix(*param)) {
+    if (!dsp::hasPrefix(param)) {
         data->entryNum = 8;
         return IVS_DATA_sys_parse_old(data, param, data->dataType);
     }
-    IVS_BIT_READER in = dsp::openStream(*param);
-    dsp::readPrefix(in, *data);
+    readPrefix(*param, *data);
     IVS_PARAM behind = *param;
     behind.buffer += IVS_PREFIX_SIZE;
     behind.bufferSize -= IVS_PREFIX_SIZE;

@@ -32,9 +32,10 @@ u32 IVS_DATA_sys_parse_old(IVS_DATA *data, const IVS_PARAM *param, u32 type); //
 namespace dsp {
 
 void writePrefix(IVS_BIT_WRITER &out, const IVS_DATA &data);
-void readPrefix(IVS_BIT_READER &in, IVS_DATA &data);
+bool hasPrefix(const IVS_PARAM *param);
 
-bool hasPrefix(const IVS_PARAM &param);
+/** As startReading, for a list behind its prefix, which `data` gets. */
+u32 startReadingList(IVS_BIT_READER &in, IVS_DATA *data, const IVS_PARAM *param);
 
 /** Whether a list behind a prefix can have so many entries. */
 bool isListLength(u32 entryNum);

@@ -52,8 +52,7 @@ void writeEvents(IVS_BIT_WRITER &out, std::span<const IVS_EVENT> events)
 // --- Reading -----------------------------------------------------------------------------------
 
 /** Everything behind the count; each event comes into the slot that the mask names. */
-u32 readEvents(IVS_BIT_READER &in, std::span<IVS_EVENT> events, u32 count, u32 maskBytes,
-               u32 version)
+u32 readEvents(IVS_BIT_READER &in, std::span<IVS_EVENT> events, u32 count, u32 maskBytes)
 {
     const u32 flags = in.byte();
     const std::span<const u8> mask = in.take(maskBytes);
@@ -61,7 +60,7 @@ u32 readEvents(IVS_BIT_READER &in, std::span<IVS_EVENT> events, u32 count, u32 m
         if (!(mask[i / 8] >> i % 8 & 1))
             continue;
         events[i].enable = 1;
-        IVS_EVENT_sys_parse(&in, &events[i], flags & 7, version != IVS_VERSION_NONE);
+        IVS_EVENT_sys_parse(&in, &events[i], flags & 7, in.version != IVS_VERSION_NONE);
         count--;
     }
     return statusOf(in);
@@ -175,47 +174,37 @@ void IVS_EVENT_sys_parse(IVS_BIT_READER *in, IVS_EVENT *event, u32 skippedBytes,
 
 u32 IVS_EVENT_LIST_sys_parse(IVS_EVENT_LIST *list, const IVS_PARAM *param)
 {
-    if (!list || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < 4)
-        return IVS_NOT_TAKEN;
-    IVS_BIT_READER in = dsp::openStream(*param);
-    const u32 version = dsp::readVersion(in);
-    if (version != IVS_VERSION_401 && version != IVS_VERSION_NONE)
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReading(in, list, param); status != IVS_OK)
+        return status;
+    if (!dsp::isVersion401(in))
         return IVS_NOT_TAKEN;
     list->eventNum = static_cast<u8>(dsp::checkedCount(in.byte(), IVS_EVENT_MAX));
-    return dsp::readEvents(in, list->events, list->eventNum, 1, version);
+    return dsp::readEvents(in, list->events, list->eventNum, 1);
 }
 
 u32 IVS_EVENT_LIST_sys_parseEx(IVS_DATA *data, const IVS_PARAM *param)
 {
-    if (!data || !data->data || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < IVS_PREFIX_SIZE)
-        return IVS_NOT_TAKEN;
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReadingList(in, data, param); status != IVS_OK)
+        return status;
     auto &list = *static_cast<IVS_LONG_EVENT_LIST *>(data->data);
-    IVS_BIT_READER in = dsp::openStream(*param);
-    dsp::readPrefix(in, *data);
-    const u32 version = dsp::readVersion(in);
     const u32 most = std::min<u32>(data->entryNum, std::size(list.events));
     list.eventNum = static_cast<u8>(dsp::checkedCount(in.byte(), most));
-    return dsp::readEvents(in, {list.events, most}, list.eventNum, 8, version);
+    return dsp::readEvents(in, {list.events, most}, list.eventNum, 8);
 }
 
 u32 IVS_EVENT_DATA_sys_parse(IVS_EVENT_DATA *event, const IVS_PARAM *param)
 {
-    if (!event || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < 4)
-        return IVS_NOT_TAKEN;
-    IVS_BIT_READER in = dsp::openStream(*param);
-    const u32 version = dsp::readVersion(in);
-    if (version != IVS_VERSION_401 && version != IVS_VERSION_NONE)
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReading(in, event, param); status != IVS_OK)
+        return status;
+    if (!dsp::isVersion401(in))
         return IVS_NOT_TAKEN;
     event->valid = 1;
     event->eventId = static_cast<u8>(in.bits(3));
     in.bits(5); // flags
-    const dsp::RuleHead rule = dsp::readRuleHead(in, event->words, event->region, version);
+    const dsp::RuleHead rule = dsp::readRuleHead(in, event->words, event->region, in.version);
     event->ruleMode = static_cast<u8>(rule.mode);
     event->ruleType = rule.type;
     IVS_POINT_LIST_sys_parse(&in, &event->region);

@@ -52,7 +52,7 @@ u32 IVS_FACE_IDENTIFICATION_sys_parse(IVS_FACE_IDENTIFICATION *face, const IVS_P
         return IVS_ERR_NULL;
     if (param->dataLength < 4)
         return IVS_NOT_TAKEN;
-    IVS_BIT_READER in = dsp::openStream(*param);
+    dsp::ByteReader in(dsp::bytesOf(*param));
     const size_t available = in.rest().size();
     const u32 length = in.word();
     const u32 flags = in.byte();
@@ -77,7 +77,8 @@ u32 IVS_FACE_DETECT_RULE_sys_parse(IVS_FACE_DETECT_RULE *rule, const IVS_PARAM *
         return IVS_ERR_NULL;
     if (param->dataLength < 4)
         return IVS_OK; // what the writer makes of a rule that is off
-    IVS_BIT_READER in = dsp::openStream(*param);
+    IVS_BIT_READER in = {};
+    IVS_SYS_init_bitstream(&in, param->buffer, std::min(param->bufferSize, param->dataLength));
     in.byte(); // flags
     rule->enable = 1;
     rule->ruleId = static_cast<u8>(in.byte());

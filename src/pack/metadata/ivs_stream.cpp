@@ -135,24 +135,21 @@ void IVS_RECT_sys_parse(IVS_BIT_READER *in, NORM_RECT *rect)
         *value = dsp::readFraction(*in);
 }
 
-IVS_BIT_READER dsp::openStream(const IVS_PARAM &param, u32 offset)
+u32 dsp::startReading(IVS_BIT_READER &in, const void *record, const IVS_PARAM *param,
+                      u32 prefixSize)
 {
-    const u32 length = std::min(param.bufferSize, param.dataLength);
-    IVS_BIT_READER in = {};
-    in.width = param.width;
-    in.height = param.height;
-    if (length > offset)
-        IVS_SYS_init_bitstream(&in, param.buffer + offset, length - offset);
-    return in;
-}
-
-u32 dsp::readVersion(IVS_BIT_READER &in)
-{
-    IVS_BIT_READER ahead = in;
-    if (ahead.half() != syncWord)
-        return IVS_VERSION_NONE;
-    in = ahead;
-    return in.half();
+    if (!record || !hasBuffer(param))
+        return IVS_ERR_NULL;
+    const std::span<const u8> bytes = bytesOf(*param);
+    if (bytes.size() < std::max(prefixSize, 4U))
+        return IVS_NOT_TAKEN;
+    in = {ByteReader(bytes.subspan(prefixSize)), IVS_VERSION_NONE, param->width, param->height};
+    ByteReader ahead = in;
+    if (ahead.half() == syncWord) {
+        in.skip(2);
+        in.version = in.half();
+    }
+    return IVS_OK;
 }
 
 u32 dsp::readNumber(IVS_BIT_READER &in)

@@ -3,6 +3,8 @@
 // each with its writer and its reader. All work on their caller's memory, without logs or locks.
 #pragma once
 
+#include <algorithm>
+
 #include "dsp/types.h"
 #include "pack/bounded_writer.h"
 #include "pack/byte_reader.h"
@@ -59,7 +61,8 @@ struct IVS_BIT_WRITER : dsp::BoundedWriter {
 };
 
 struct IVS_BIT_READER : dsp::ByteReader {
-    u32 width; // of the picture, as the stream tells it
+    u32 version; // IVS_VERSION
+    u32 width;   // of the picture, as the stream tells it
     u32 height;
 };
 
@@ -100,11 +103,24 @@ u32 endStream(IVS_BIT_WRITER &out, IVS_PARAM &param, u32 flagsAt, u32 stuffedFla
 
 // --- Reading -----------------------------------------------------------------------------------
 
-/** The bytes of a stream that are there, from `offset` on. */
-IVS_BIT_READER openStream(const IVS_PARAM &param, u32 offset = 0);
+/** The bytes of a stream that are there. */
+inline std::span<const u8> bytesOf(const IVS_PARAM &param)
+{
+    return {param.buffer, std::min(param.bufferSize, param.dataLength)};
+}
 
-/** Passes sync word and version, where there are any. */
-u32 readVersion(IVS_BIT_READER &in);
+/**
+ * How every reader starts, with the record that it is to fill: behind a prefix, and behind sync
+ * word and version where there are any. Answers IVS_OK, or why there is nothing to read.
+ */
+u32 startReading(IVS_BIT_READER &in, const void *record, const IVS_PARAM *param,
+                 u32 prefixSize = 0);
+
+/** Whether the stream has the old form, with or without its version. */
+inline bool isVersion401(const IVS_BIT_READER &in)
+{
+    return in.version == IVS_VERSION_401 || in.version == IVS_VERSION_NONE;
+}
 
 u32 readNumber(IVS_BIT_READER &in);
 float readFraction(IVS_BIT_READER &in);

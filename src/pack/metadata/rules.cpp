@@ -49,12 +49,12 @@ void writeRules(IVS_BIT_WRITER &out, std::span<const IVS_RULE> rules, u32 most, 
 
 // --- Reading -----------------------------------------------------------------------------------
 
-u32 readRules(IVS_BIT_READER &in, std::span<IVS_RULE> rules, u32 version)
+u32 readRules(IVS_BIT_READER &in, std::span<IVS_RULE> rules)
 {
     const u32 flags = in.byte();
-    const u32 attrBytes = version == IVS_VERSION_2324 ? sizeof(IVS_RULE::ruleAttr) : 0;
+    const u32 attrBytes = in.version == IVS_VERSION_2324 ? sizeof(IVS_RULE::ruleAttr) : 0;
     for (IVS_RULE &rule : rules)
-        IVS_RULE_sys_parse(&in, &rule, (flags & 7) + attrBytes, version);
+        IVS_RULE_sys_parse(&in, &rule, (flags & 7) + attrBytes, in.version);
     return statusOf(in);
 }
 
@@ -186,29 +186,25 @@ u32 IVS_RULE_sys_parse(IVS_BIT_READER *in, IVS_RULE *rule, u32 skippedBytes, u32
 
 u32 IVS_RULE_DATA_sys_parse(IVS_RULE_DATA *data, const IVS_PARAM *param)
 {
-    if (!data || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < 4)
-        return IVS_NOT_TAKEN;
-    IVS_BIT_READER in = dsp::openStream(*param);
-    const u32 version = dsp::readVersion(in);
-    if (version != IVS_VERSION_401 && version != IVS_VERSION_NONE)
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReading(in, data, param); status != IVS_OK)
+        return status;
+    if (!dsp::isVersion401(in))
         return IVS_NOT_TAKEN;
     data->ruleNum = dsp::checkedCount(in.byte(), IVS_RULE_MAX);
-    return dsp::readRules(in, {data->rules, data->ruleNum}, version);
+    return dsp::readRules(in, {data->rules, data->ruleNum});
 }
 
 u32 IVS_RULE_DATA_sys_parse_com(IVS_RULE_DATA_COM *data, const IVS_PARAM *param)
 {
-    if (!data || !data->rules || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < 4)
-        return IVS_NOT_TAKEN;
-    const bool hasPrefix = dsp::hasPrefix(*param);
-    IVS_BIT_READER in = dsp::openStream(*param, hasPrefix ? IVS_PREFIX_SIZE : 0);
-    const u32 version = dsp::readVersion(in);
-    const bool isTimed = version == IVS_VERSION_2323 || version == IVS_VERSION_2324;
-    if (!isTimed && version > IVS_VERSION_401)
+    const bool hasPrefix = dsp::hasPrefix(param);
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReading(in, data ? data->rules : nullptr, param,
+                                             hasPrefix ? IVS_PREFIX_SIZE : 0);
+        status != IVS_OK)
+        return status;
+    const bool isTimed = in.version == IVS_VERSION_2323 || in.version == IVS_VERSION_2324;
+    if (!isTimed && in.version > IVS_VERSION_401)
         return IVS_NOT_TAKEN;
 
     const u32 room = data->ruleNum;
@@ -223,23 +219,19 @@ u32 IVS_RULE_DATA_sys_parse_com(IVS_RULE_DATA_COM *data, const IVS_PARAM *param)
                           : dsp::checkedCount(in.byte(), IVS_RULE_MAX);
     }
     data->ruleNum = std::min(count, room);
-    return dsp::readRules(in, {data->rules, data->ruleNum}, version);
+    return dsp::readRules(in, {data->rules, data->ruleNum});
 }
 
 u32 IVS_RULE_DATA_sys_parseEx(IVS_DATA *data, const IVS_PARAM *param)
 {
-    if (!data || !data->data || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < IVS_PREFIX_SIZE)
-        return IVS_NOT_TAKEN;
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReadingList(in, data, param); status != IVS_OK)
+        return status;
     auto &list = *static_cast<IVS_RULE_LIST *>(data->data);
-    IVS_BIT_READER in = dsp::openStream(*param);
-    dsp::readPrefix(in, *data);
-    const u32 version = dsp::readVersion(in);
     list.ruleNum = dsp::readSplitCount(in);
     const u32 most = std::min<u32>(data->entryNum, IVS_LONG_LIST_MAX);
     const u32 count = dsp::checkedCount(list.ruleNum & dsp::splitCountMask, most);
     if (count == 0)
         list.ruleNum = 0;
-    return dsp::readRules(in, {list.rules, count}, version);
+    return dsp::readRules(in, {list.rules, count});
 }

@@ -57,21 +57,21 @@ u32 writeArray(const IVS_META_DATA_ARRAY *list, IVS_PARAM *param, u32 version)
 // --- Reading -----------------------------------------------------------------------------------
 
 /** Everything behind version, time and count. */
-u32 readTargets(IVS_BIT_READER &in, std::span<VCA_TARGET> targets, u32 version)
+u32 readTargets(IVS_BIT_READER &in, std::span<VCA_TARGET> targets)
 {
     const u32 flags = in.byte();
     in.skip(flags >> 4 & 7);
     in.width = readNumber(in);
     in.height = readNumber(in);
     for (VCA_TARGET &target : targets)
-        IVS_TARGET_sys_parse(&in, &target, flags & 15, version);
+        IVS_TARGET_sys_parse(&in, &target, flags & 15, in.version);
     return statusOf(in);
 }
 
-u32 readArray(IVS_META_DATA_ARRAY &list, u32 count, IVS_BIT_READER &in, u32 version)
+u32 readArray(IVS_META_DATA_ARRAY &list, u32 count, IVS_BIT_READER &in)
 {
     list.targetNum = static_cast<u8>(count);
-    return readTargets(in, {list.targets, list.targetNum}, version);
+    return readTargets(in, {list.targets, list.targetNum});
 }
 
 /** Streams without a sync word also have an outline of each target, which nobody needs. */
@@ -156,12 +156,11 @@ void IVS_TARGET_sys_parse(IVS_BIT_READER *in, VCA_TARGET *target, u32 flagBytes,
 
 u32 IVS_META_DATA_sys_parse_com(IVS_META_DATA *meta, const IVS_PARAM *param)
 {
-    if (!meta || !meta->targets || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < 4)
-        return IVS_NOT_TAKEN;
-    IVS_BIT_READER in = dsp::openStream(*param);
-    const u32 version = dsp::readVersion(in);
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReading(in, meta ? meta->targets : nullptr, param);
+        status != IVS_OK)
+        return status;
+    const u32 version = in.version;
     const bool isTimed = version >= IVS_VERSION_2323 && version <= IVS_VERSION_2325;
     if (!isTimed && version != IVS_VERSION_2424 && version > IVS_VERSION_401)
         return IVS_NOT_TAKEN;
@@ -178,33 +177,27 @@ u32 IVS_META_DATA_sys_parse_com(IVS_META_DATA *meta, const IVS_PARAM *param)
     const std::span<VCA_TARGET> targets(meta->targets, meta->targetNum);
     if (!isTimed)
         std::ranges::fill(targets, VCA_TARGET{}); // the stream does not have all fields
-    return dsp::readTargets(in, targets, version);
+    return dsp::readTargets(in, targets);
 }
 
 u32 IVS_META_DATA_sys_parse(IVS_META_DATA_ARRAY *list, const IVS_PARAM *param)
 {
-    if (!list || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < 4)
-        return IVS_NOT_TAKEN;
-    IVS_BIT_READER in = dsp::openStream(*param);
-    const u32 version = dsp::readVersion(in);
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReading(in, list, param); status != IVS_OK)
+        return status;
     const u32 count = in.byte();
-    if (version == IVS_VERSION_2424 && count > dsp::shortListMax)
+    if (in.version == IVS_VERSION_2424 && count > dsp::shortListMax)
         return IVS_ERR_COUNT;
-    return dsp::readArray(*list, dsp::checkedCount(count, dsp::shortListMax), in, version);
+    return dsp::readArray(*list, dsp::checkedCount(count, dsp::shortListMax), in);
 }
 
 u32 IVS_META_DATA_sys_parse_v2(IVS_META_DATA_ARRAY *list, const IVS_PARAM *param)
 {
-    if (!list || !dsp::hasBuffer(param))
-        return IVS_ERR_NULL;
-    if (param->dataLength < 4)
-        return IVS_NOT_TAKEN;
-    IVS_BIT_READER in = dsp::openStream(*param);
-    const u32 version = dsp::readVersion(in);
-    if (version != IVS_VERSION_2424 && version != IVS_VERSION_NONE)
+    IVS_BIT_READER in;
+    if (const u32 status = dsp::startReading(in, list, param); status != IVS_OK)
+        return status;
+    if (in.version != IVS_VERSION_2424 && in.version != IVS_VERSION_NONE)
         return IVS_NOT_TAKEN;
     const u32 count = dsp::checkedCount(in.byte(), IVS_TARGET_MAX);
-    return dsp::readArray(*list, count, in, version);
+    return dsp::readArray(*list, count, in);
 }
