@@ -15,6 +15,7 @@
 #include "dsp/dsp.h"
 #include "dsp/system.h"
 #include "snapshots.h"
+#include "sound.h"
 #include "streams.h"
 #include "text.h"
 
@@ -28,6 +29,8 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
                 static_cast<REC_IF_INFO *>(data)->length);
     else if (info->type == STREAM_ELEMENT_JPEG_PIC)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
+    else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
+        Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
     else
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
@@ -79,6 +82,7 @@ int main(int argc, char **argv)
     }
     std::string folder = argc > 2 ? argv[2] : "";
     Streams streams(*para, folder);
+    Sound sound(*para, folder);
     bringFont(*para);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
@@ -92,6 +96,8 @@ int main(int argc, char **argv)
         streams.start(chan);
         takeSnapshot(chan, streams.isUpright(chan), folder);
     }
+    sound.startTalk();
+    sound.ring();
 
     using Clock = std::chrono::steady_clock;
     auto start = Clock::now();
@@ -99,10 +105,12 @@ int main(int argc, char **argv)
     while (Clock::now() < start + std::chrono::seconds(seconds) &&
            sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
         streams.drain();
+        sound.drain();
         SoftDog_tskProc();
     }
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
+    sound.stopTalk();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
 
