@@ -346,8 +346,9 @@ TEST(MetadataStream, DamagedStreamsStayInTheirBuffers)
         write(IVS_FACE_IDENTIFICATION_to_system, IVS_FACE_IDENTIFICATION{payload.data(), {}, 30}),
     };
     for (u32 round = 0; round < 3000; round++) {
-        Bytes stream = streams[random(std::size(streams))];
-        stream.resize(random(2) ? stream.size() : random(static_cast<u32>(stream.size())) + 1);
+        const Bytes &whole = streams[random(std::size(streams))];
+        const u32 length = static_cast<u32>(whole.size());
+        Bytes stream(whole.begin(), whole.begin() + (random(2) ? length : 1 + random(length)));
         for (u32 i = random(4); i > 0; i--)
             stream[random(static_cast<u32>(stream.size()))] = static_cast<u8>(generator());
         const IVS_PARAM param = over(stream);
@@ -371,8 +372,7 @@ TEST(MetadataStream, DamagedStreamsStayInTheirBuffers)
         }
     }
     // What was cut off is missed.
-    Bytes cut = streams[0];
-    cut.resize(cut.size() - 8);
+    Bytes cut(streams[0].begin(), streams[0].end() - 8);
     std::vector<VCA_TARGET> read(12);
     IVS_META_DATA meta = {0, 12, read.data()};
     const IVS_PARAM param = over(cut);
