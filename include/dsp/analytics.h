@@ -24,10 +24,10 @@ struct MD_PARAM {
  * as the sensor gives it. With a sensor that is built in on its side the grid lies on its side,
  * too.
  */
-struct MD_RESULT_INFO {
+struct MD_GRID {
     u32 rowMask[18]; // from the top; bit 0 is the leftmost column
 };
-static_assert(sizeof(MD_RESULT_INFO) == 72);
+static_assert(sizeof(MD_GRID) == 72);
 
 struct CD_CTRL_PARAM {
     u32 enable; // 1, else it stops
