@@ -34,7 +34,7 @@ LentPicture::~LentPicture()
         LOG_ERROR("DUP_askChanPutFrame error ret (%d) !!\r", result);
 }
 
-const u8 *LentPicture::map(u32 bytes)
+u8 *LentPicture::map(u32 bytes)
 {
     if (frame_.phyAddr[0] == 0) {
         LOG_ERROR("Get physical addr error !!\r");
@@ -44,7 +44,7 @@ const u8 *LentPicture::map(u32 bytes)
     bytes_ = bytes;
     if (!pixels_)
         LOG_ERROR("memory map error !!\r");
-    return static_cast<const u8 *>(pixels_);
+    return static_cast<u8 *>(pixels_);
 }
 
 } // namespace dsp

@@ -26,7 +26,7 @@ public:
     bool isThere() const { return isThere_; }
 
     /** The first bytes of its pixels for the CPU; NULL when that fails. */
-    const u8 *map(u32 bytes);
+    u8 *map(u32 bytes);
 
 private:
     DUP_CHAN_HANDLE *const handle_;

@@ -2,7 +2,6 @@
 #include "system/pending.h"
 #include "analytics/cd_drv.h"
 #include "analytics/ocr_hal.h"
-#include "analytics/qr_drv.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -12,13 +11,5 @@ CD_DRV_CTRL *Cd_drvGetDrvCtrl()
     return &ctrl;
 }
 REFUSES(Cd_drvCtrl, u32, const CD_CTRL_PARAM *)
-
-ACCEPTS(Qr_tskInit)
-REFUSES(Qr_CmdStart, u32, void *)
-REFUSES(Qr_CmdStop, u32, void *)
-REFUSES(Qr_CmdStartSaveYUV, u32)
-REFUSES(Qr_CmdStoptSaveYUV)
-HAS_NO_SHELL(Qr_drvProcProcess, Qr_drvHelpInfo, Qr_tskGetFuncitonList)
-ACCEPTS(Qr_drvIdrProcLog, u32)
 
 ACCEPTS(OcrHal_DeinitEng)
