@@ -7,6 +7,7 @@
 #include <atomic>
 
 #include "analytics/lent_picture.h"
+#include "analytics/schedule.h"
 #include "dsp/analytics.h"
 #include "face/dfr_hal.h"
 #include "platform/mutex.h"
@@ -25,9 +26,7 @@ struct QR_DEV_INFO {
     DUP_CHAN_HANDLE *DupHandle[QR_SRC_MAX];
     QR_ANSWER (*proc)(QR_DEV_INFO &dev, dsp::LentPicture &picture, CODE_RESULT &code);
     DFR_SIZE size[QR_SRC_MAX]; // of the searched pictures; 0 x 0: the board lacks the camera
-    u64 startMs;               // from here on a pass is due after each period
-    u32 period;
-    u32 passes;
+    dsp::Schedule schedule;
     pthread_t thread;
     SAL_FRAME_BUF frame;
     SAL_MUTEX *lock; // of start, stop and schedule; NULL before the module's start

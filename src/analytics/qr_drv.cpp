@@ -23,15 +23,10 @@ namespace {
 
 constexpr u32 captureDevices[QR_SRC_MAX] = {0, 2};
 constexpr u32 pollPause = 20; // milliseconds
-constexpr u32 usualPeriod = 1000;
+constexpr u32 searchPeriod = 1000;
 
 QR_DEV_INFO g_stQrDevInfo[QR_DEV_MAX];
 std::atomic<u32> savesPictures;
-
-u64 nowMs()
-{
-    return hd_gettime_us() / 1000;
-}
 
 /** The middle of the camera's picture; on board 108 somewhat higher, where people hold things. */
 DUP_CROP_ATTR searchWindow(const VIDEO_MATRIX_INFO &source, const DFR_SIZE &size)
@@ -81,7 +76,7 @@ i32 Qr_drvCreate(QR_DEV_INFO &dev, u32 source)
             return -1;
         }
         dev.proc = usesEngine ? Qr_drvIdrProc : Qr_drvTdcrProc;
-        dev.period = usualPeriod;
+        dev.schedule.period = searchPeriod;
         dev.created = 1;
     }
     if (Qr_drvDupHandle(dev, source) != 0) {
@@ -94,10 +89,7 @@ i32 Qr_drvCreate(QR_DEV_INFO &dev, u32 source)
 bool isDue(QR_DEV_INFO &dev)
 {
     dsp::MutexGuard guard(dev.lock);
-    if (nowMs() <= dev.startMs + u64{dev.period} * dev.passes)
-        return false;
-    dev.passes++;
-    return true;
+    return dev.schedule.takeDue();
 }
 
 void search(QR_DEV_INFO &dev, u32 source)
@@ -184,8 +176,7 @@ i32 Qr_drvStart(u32 idx, const QR_PARAM *prm)
         LOG_ERROR("Qr_drvCreate err !!!");
         return -1;
     }
-    dev.startMs = nowMs();
-    dev.passes = 0;
+    dev.schedule.restart();
     if (dev.running[source]) {
         LOG_WARN("Qr is Running !!!");
         return 0;
