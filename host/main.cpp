@@ -17,6 +17,7 @@
 #include "snapshots.h"
 #include "streams.h"
 #include "text.h"
+#include "watch.h"
 
 namespace {
 
@@ -28,7 +29,7 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
                 static_cast<REC_IF_INFO *>(data)->length);
     else if (info->type == STREAM_ELEMENT_JPEG_PIC)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
-    else
+    else if (!takeWatchEvent(*info, data))
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
 }
@@ -88,6 +89,7 @@ int main(int argc, char **argv)
     u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
     startCameras(cameras);
     showTime();
+    startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
         takeSnapshot(chan, streams.isUpright(chan), folder);
@@ -103,8 +105,10 @@ int main(int argc, char **argv)
     }
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
+    stopWatching();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
+    printWatched();
 
     // The last call of all: it ends the process when face recognition is running.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);

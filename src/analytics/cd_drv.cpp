@@ -166,10 +166,12 @@ i32 Cd_drvCreate(CD_DEV_INFO &dev, u32 chan)
     dev.schedule.period = period;
     dev.proc = Cd_drvProc;
     LOG_INFO("Zor CD init ok! ");
-    if (!dev.DupHandle && openChannel(dev, chan) != 0)
+    if (!dev.thread && SAL_thrInheritCreate(&dev.thread, Cd_drvThrMain, dsp::middlePriority(), 0,
+                                            reinterpret_cast<void *>(chan)) != 0) {
+        dev.thread = 0;
         return -1;
-    if (SAL_thrInheritCreate(&dev.thread, Cd_drvThrMain, dsp::middlePriority(), 0,
-                             reinterpret_cast<void *>(chan)) != 0)
+    }
+    if (!dev.DupHandle && openChannel(dev, chan) != 0)
         return -1;
     dev.created = 1;
     return 0;
@@ -205,11 +207,11 @@ i32 Cd_drvCtrl(u32, const CD_CTRL_PARAM *prm)
         LOG_ERROR("Cd Drv Ctrl Failed !!!");
         return -1;
     }
-    static const i32 isReady = Cd_drvInit(); // with the first command
+    [[maybe_unused]] static const i32 ready = Cd_drvInit(); // with the first command
     if (prm->enable != 1) {
         Cd_drvStop(0);
         LOG_INFO("Cd Stop OK !!!");
-        return isReady;
+        return 0;
     }
     if (Cd_drvStart(0) != 0)
         return -1;

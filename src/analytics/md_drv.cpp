@@ -362,6 +362,11 @@ i32 ZorMd_drvStart(u32 chan)
     dsp::MutexGuard guard(dev.prmLock);
     if (createOnce(chan) != 0)
         return -1;
+    if (!dev.thread && SAL_thrInheritCreate(&dev.thread, ZorMd_drvThrMain, dsp::middlePriority(), 0,
+                                            reinterpret_cast<void *>(chan)) != 0) {
+        dev.thread = 0;
+        return -1;
+    }
     if (!dev.DupHandle && ZorMd_drvCreateDupHandle(chan) != 0) {
         LOG_ERROR("ZorMd_drvGetDupHandle err !!!");
         return -1;
@@ -370,13 +375,6 @@ i32 ZorMd_drvStart(u32 chan)
     if (dev.enable) {
         SAL_mutexSignal(dev.prmLock);
         return 0;
-    }
-    if (!dev.thread) {
-        if (SAL_thrInheritCreate(&dev.thread, ZorMd_drvThrMain, dsp::middlePriority(), 0,
-                                 reinterpret_cast<void *>(chan)) != 0) {
-            dev.thread = 0;
-            return -1;
-        }
     }
     dev.lastPicture = 0;
     dev.enable = 1;

@@ -157,6 +157,11 @@ i32 Md_drvProcProcess(char *text)
     return dsp::runShellCommand(shell, text);
 }
 
+i32 Md_drvStatusInfoToFile(i32 result)
+{
+    return result;
+}
+
 void Md_drvHelpInfo()
 {
     dsp::printShellHelp(shell);

@@ -12,6 +12,7 @@ i32 Debug_mdSetLevel(u32 chan, u32 level);
 
 i32 Md_drvProcProcess(char *text);
 void Md_drvHelpInfo();
+i32 Md_drvStatusInfoToFile(i32 result); // the status dump has nothing about motion
 const char *Md_tskGetFuncitonList();
 }
 
