@@ -112,7 +112,7 @@ struct VENC_ROI_RECT {
 };
 static_assert(sizeof(VENC_ROI_RECT) == 20);
 
-/** A picture in place of the camera's. */
+/** A picture in place of the camera's: even sides, at most as many pixels as 1920 x 1080. */
 struct VENC_USER_PIC {
     u32 type;   // 1 shows the picture, any other value the camera again
     u32 format; // 0 NV12, 2 BMP
@@ -123,7 +123,11 @@ struct VENC_USER_PIC {
 };
 static_assert(sizeof(VENC_USER_PIC) == 24);
 
-/** A JPEG that is merged with the live picture, as the infrared camera's main stream. */
+/**
+ * A JPEG that is merged with the live picture, as the infrared camera's main stream. It has at most
+ * as many pixels as 640 x 480, and 460,800 bytes. It is shown until that stream is started and
+ * stopped again.
+ */
 struct VENC_FUSION_PIC {
     // How the two cameras see the scene.
     float kx;
@@ -142,7 +146,11 @@ struct VENC_FUSION_PIC {
 };
 static_assert(sizeof(VENC_FUSION_PIC) == 52);
 
-/** The rings of the USB camera's stream. The host clears both flags before it stops the stream. */
+/**
+ * The rings of the USB camera's stream, which stay in use. The host clears both flags before it
+ * stops the stream. A ring of its own may have up to 4 MiB, which is also what TotalLen 0 stands
+ * for. Without an address the first start allocates one; later starts take the same record.
+ */
 struct USB_ENC_POOL_PARA {
     u32 netEnable; // the host reads the network ring
     u32 recEnable;

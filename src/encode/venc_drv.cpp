@@ -34,10 +34,22 @@ VENC_CHN *findClaimed(u32 dev, u32 sub)
     return nullptr;
 }
 
+/** What the SoC codes: a picture of the host has a size of its own. */
+VENC_CHN_PRM codedPrm(const VENC_CHN &chn, const VENC_CHN_PRM &prm)
+{
+    VENC_CHN_PRM coded = prm;
+    if (chn.DataRecvMode == VENC_MODE_INSERT_YUV) {
+        coded.width = chn.userPic.width;
+        coded.height = chn.userPic.height;
+    }
+    return coded;
+}
+
 /** The SoC's side of a channel, with its source. */
 i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
 {
-    if (Venc_halCreateChn(chn.slot, chn.DataRecvMode, &prm, 1) != 0) {
+    VENC_CHN_PRM coded = codedPrm(chn, prm);
+    if (Venc_halCreateChn(chn.slot, chn.DataRecvMode, &coded, 1) != 0) {
         LOG_ERROR("Venc_halCreateChn fail!!!");
         Venc_halDeleteChn(chn.slot);
         return -1;
@@ -171,6 +183,8 @@ void dsp::closeVencChannel(VENC_CHN &chn)
         LOG_ERROR("Venc_drvPutDataSource err !!!");
     if (Venc_halDeleteChn(chn.slot) != 0)
         LOG_ERROR("VENC Delete fail!");
+    if (chn.DataRecvMode == VENC_MODE_FUSION) // the next start shows the camera
+        chn.DataRecvMode = chn.liveMode;
     LOG_WARN("Venc Dev %d Chan %d delete", chn.DevChan, chn.SubChan);
     chn.fpsStat = {};
     chn.isMp4Recording = 0;
@@ -215,7 +229,8 @@ i32 Venc_drvSetPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm, u32 applyFlag)
         LOG_ERROR("Venc Frame Out Put Source err !!!");
         return -1;
     }
-    if (Venc_halSetEncPrm(chn->slot, chn->DataRecvMode, prm) != 0) {
+    VENC_CHN_PRM coded = codedPrm(*chn, *prm);
+    if (Venc_halSetEncPrm(chn->slot, chn->DataRecvMode, &coded) != 0) {
         LOG_ERROR("SetParam err !!!");
         return -1;
     }

@@ -51,7 +51,15 @@ struct VENC_CHN {
     std::atomic<u32> privValue;
     std::atomic<u32> isInfrared; // the visible camera's stream shows the infrared one
     VENC_CROP crop;
-    VENC_FUSION_BUF fusion;
+
+    // Pictures of the host (venc_pic.h). Each thread, once started, stays for good.
+    u32 liveMode;          // DataRecvMode that comes back after them
+    SAL_FRAME_BUF userPic; // in place of the camera's
+    dsp::Worker userPicThread;
+    VENC_FUSION_BUF fusion;       // merged with the visible camera's
+    DUP_CHAN_HANDLE *fusionInput; // whose pictures come this way
+    dsp::Worker fusionThread;
+    std::atomic<u32> saveFusion; // for a debugger: writes what is merged to files
 
     bool IsTaskRun() const { return thread.isStarted(); }
     bool isReceiving() const { return thread.isStarted() && !thread.isParked(); }

@@ -27,22 +27,47 @@ constexpr VENC_CHN_PRM fusionPrm = {
     .videoType = VIDEO_ENC_TYPE_H264,
 };
 
-/** Puts merged pictures in place of the live ones, which go on when that fails. */
+/** Puts merged pictures in place of the live ones, whose parameters stay as the host set them. */
 i32 replaceLiveStream(VENC_TSK_STREAM &stream)
 {
-    bool wasLive = stream.isStarted;
-    if (wasLive && Venc_tskStopEncode(&stream) != 0) {
-        LOG_ERROR("Enc Dev %d Chn %d stop Failed !!!", fusionDev, fusionSub);
+    if (stream.isStarted) {
+        if (Venc_tskStopEncode(&stream) != 0) {
+            LOG_ERROR("Enc Dev %d Chn %d stop Failed !!!", fusionDev, fusionSub);
+            return -1;
+        }
+        LOG_INFO("Venc Dev %d Chn %d Stop Success!", fusionDev, fusionSub);
+    }
+    if (Venc_drvFusionCreate(stream.chn, &fusionPrm) != 0) {
+        LOG_ERROR("Venc startVenc fail!");
         return -1;
     }
-    if (wasLive)
-        LOG_INFO("Venc Dev %d Chn %d Stop Success!", fusionDev, fusionSub);
-    VENC_CHN_PRM livePrm = stream.prm;
-    Venc_drvSavePrm(&stream.prm, &fusionPrm);
-    if (Venc_drvFusionCreate(stream.chn, &stream.prm) == 0)
+    return 0;
+}
+
+/** A picture as Jdec_drvParse knows it. */
+struct ParsedPicture {
+    u32 width;
+    u32 height;
+    u32 type;
+};
+
+i32 merge(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const ParsedPicture &parsed)
+{
+    if (Venc_drvDecPicAndFusion(stream.chn, &pic, parsed.width, parsed.height, parsed.type) == 0)
         return 0;
-    LOG_ERROR("Venc startVenc fail!");
-    Venc_drvSavePrm(&stream.prm, &livePrm);
+    LOG_ERROR("Venc_drvDecPicAndFusion  fail!");
+    return -1;
+}
+
+/** The first picture also starts the stream. When that fails, the live one comes back. */
+i32 mergeFirst(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const ParsedPicture &parsed)
+{
+    bool wasLive = stream.isStarted;
+    if (replaceLiveStream(stream) == 0 && merge(stream, pic, parsed) == 0) {
+        LOG_INFO("Venc Dev %d Chn %d Start Success!", fusionDev, fusionSub);
+        return 0;
+    }
+    Venc_drvDelete(stream.chn);
     if (wasLive)
         Venc_tskStartEncode(fusionDev, fusionSub, &stream);
     return -1;
@@ -67,27 +92,27 @@ i32 Venc_CmdStartFusionPic(u32, u32, const VENC_FUSION_PIC *pic)
     SAL_FRAME_BUF file = {};
     file.virAddr[0] = const_cast<u8 *>(pic->data);
     file.bufLen = pic->size;
-    u32 width, height, type;
-    Jdec_drvParse(&file, &width, &height, &type);
+    ParsedPicture parsed;
+    Jdec_drvParse(&file, &parsed.width, &parsed.height, &parsed.type);
+    if (parsed.type == JDEC_PIC_RAW) {
+        LOG_ERROR("no picture, len = %d ", pic->size);
+        return -1;
+    }
 
     VENC_TSK_STREAM &stream = gstVencTskCtrl.streams[fusionDev][fusionSub];
     dsp::MutexGuard guard(stream.lock);
     if (dsp::claimVencChannel(fusionDev, fusionSub, stream) != 0)
         return -1;
-    if (Venc_drvInitMem(stream.chn, width, height) != 0) {
+    if (Venc_drvInitMem(stream.chn, parsed.width, parsed.height) != 0) {
         LOG_ERROR("Venc_drvInitMem fail!");
         return -1;
     }
-    if (!stream.isFusionStarted && replaceLiveStream(stream) != 0)
-        return -1;
-    if (Venc_drvDecPicAndFusion(stream.chn, pic, width, height, type) != 0) {
-        LOG_ERROR("Venc_drvDecPicAndFusion  fail!");
+    if (pic->size > stream.chn->fusion.bufSize) {
+        LOG_ERROR("pic len = %d, buf size = %d", pic->size, stream.chn->fusion.bufSize);
         return -1;
     }
-    if (!stream.isFusionStarted)
-        LOG_INFO("Venc Dev %d Chn %d Start Success!", fusionDev, fusionSub);
-    stream.isFusionStarted = 1;
-    return 0;
+    bool isShown = stream.chn->DataRecvMode == VENC_MODE_FUSION;
+    return isShown ? merge(stream, *pic, parsed) : mergeFirst(stream, *pic, parsed);
 }
 
 i32 Venc_CmdStopFusionPic(u32)

@@ -38,6 +38,7 @@ enum VENC_DATA_MODE : u32 {
     VENC_MODE_COPY,       // copies out of the frame distribution
     VENC_MODE_INSERT_YUV, // a picture of the host
     VENC_MODE_ROUTE,      // the feeder of the device's route sends them
+    VENC_MODE_FUSION,     // a picture of the host, merged with a live one
 };
 
 /** Media memory for one picture. */

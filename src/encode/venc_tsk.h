@@ -10,7 +10,6 @@ struct VENC_TSK_STREAM {
     u32 isStarted;
     u32 isAdded;    // has its channel, which it keeps
     u32 isInfrared; // the visible camera's sub stream shows the infrared one
-    u32 isFusionStarted;
     VENC_CHN *chn;
     SAL_MUTEX *lock; // held by every command on the stream
     VENC_CHN_PRM prm;

@@ -1,9 +1,6 @@
 // Tables of the library's state, on the console for the "sys:" commands and in the status dump.
 #include "entry/system_shell.h"
 
-#include <cstdarg>
-#include <cstring>
-
 #include "picture/jdec_drv.h"
 #include "platform/heap.h"
 #include "platform/heap_list.h"
@@ -14,44 +11,21 @@
 #include "system/init_para.h"
 #include "system/shell_table.h"
 #include "system/status.h"
+#include "system/status_output.h"
 #include "system/version.h"
 
 LOG_SOURCE("DSP", "sys_drv");
 
 namespace {
 
-/** Where a table goes: the console, or a file with slightly narrower tables. */
-struct Output {
-    FILE *file; // NULL is the console
-    int headingWidth;
+/** The pools' tables are slightly narrower in a file. */
+struct Output : dsp::StatusOutput {
     const char *recPoolRow;
     const char *netPoolRow;
-
-    void print(const char *format, ...) const __attribute__((format(printf, 2, 3)))
-    {
-        char text[512];
-        va_list arguments;
-        va_start(arguments, format);
-        vsnprintf(text, sizeof(text), format, arguments);
-        va_end(arguments);
-        if (file)
-            fputs(text, file);
-        else
-            SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR, "%s", text);
-    }
-
-    /** A title that is continued by its own first character. */
-    void printHeading(const char *title) const
-    {
-        char rule[128];
-        memset(rule, title[0], sizeof(rule));
-        print("%s%.*s\n", title, headingWidth - int(strlen(title)), rule);
-    }
 };
 
 constexpr Output console = {
-    nullptr,
-    90,
+    {nullptr, 90},
     "|%5d|%10d|%9d|%9d|%9d|%12d|%13d|%8d|\n",
     "|%5d|%10d|%11d|%6d|%9d|%12d|%8d|\n",
 };
@@ -59,8 +33,7 @@ constexpr Output console = {
 Output dumpFile(FILE *file)
 {
     return {
-        file,
-        60,
+        {file, 60},
         "|%5d|%10d|%8d|%8d|%9d|%12d|%13d|%8d|\n",
         "|%5d|%11d|%11d|%6d|%9d|%12d|%8d|\n",
     };

@@ -96,6 +96,25 @@ i32 deliver(DfrBuffer &buf, u32 person)
     return queueFor(driver.Cb1vNThQue, buf, wordOf(delivery));
 }
 
+DfrBuffer *awaitNext(SAL_QUE *queue)
+{
+    u32 word = 0;
+    return SAL_queGet(queue, &word, SAL_WAIT_FOREVER) == 0 ? reinterpret_cast<DfrBuffer *>(word)
+                                                           : nullptr;
+}
+
+DfrBuffer *awaitNewest(SAL_QUE *queue, const char *outdated)
+{
+    while (SAL_queGetCount(queue) > 1) {
+        DfrBuffer *buf = awaitNext(queue); // nobody else takes from it
+        if (!buf)
+            return nullptr;
+        setText(*buf, DFR_TEXT_HOLDER, "%s", outdated);
+        release(*buf);
+    }
+    return awaitNext(queue);
+}
+
 void release(DfrBuffer &buf)
 {
     {

@@ -27,7 +27,7 @@
 // Who writes what
 //   Status thread and engine fill the moment (pictures, faces, persons) before they pass it on;
 //   then nobody changes it any more. What comes later has one writer for each field: in a person's
-//   record the engine's callback writes feature, match, mask, helmet and code, the liveness stage
+//   record the engine's callback writes feature, match, helmet and code, the liveness stage
 //   liveness and distance, the snapshot stage the three pictures, and the recognition callback the
 //   rest, once the person's work is done and the results are there. Times are written before the
 //   buffer is passed on or the work reported.
@@ -400,6 +400,12 @@ i32 passOn(SAL_QUE *queue, DfrBuffer &buf);
 
 /** The same for a result of a person, on its way to the recognition callback. */
 i32 deliver(DfrBuffer &buf, u32 person);
+
+/** Waits for the next moment that a stage gets; the stage is a user of it. NULL when that fails. */
+DfrBuffer *awaitNext(SAL_QUE *queue);
+
+/** The same for the newest one: older ones are released, with this text for the debug tables. */
+DfrBuffer *awaitNewest(SAL_QUE *queue, const char *outdated);
 
 /** The caller is done with the buffer. The last one frees what was not sent, and the buffer. */
 void release(DfrBuffer &buf);

@@ -11,7 +11,8 @@ struct FACE_PROJ_OUTPUT;
 
 extern "C" {
 i32 Dfr_CablicCreate();
-i32 Dfr_CablicInit(u32 afType); // once: the face distance by the lens type
+i32 Dfr_CablicInit(u32 afType);                // once: the face distance by the lens type
+i32 Dfr_CablicDistance(const float *distance); // at which faces are taken to be, up to 10 metres
 i32 Dfr_CablicParam(const DFR_CALIB_PARAM *calib);
 i32 Dfr_CablicResolution(u32 width, u32 height);
 

@@ -17,6 +17,7 @@
 #include "face/engine/graphs.h"
 #include "face/engine/request.h"
 #include "face/engine/versions.h"
+#include "face/library/face_pool.h"
 #include "face/pictures/bm_buffer.h"
 #include "face/pictures/modelling.h"
 #include "platform/heap.h"
@@ -410,6 +411,33 @@ TEST_F(LiveFaces, StrictLivenessTakesAFeatureOfEachCamera)
     const DFR_BM_PERSON &person = moment.persons[0];
     EXPECT_EQ(person.featureLen[DFR_INFRARED], 272U);
     EXPECT_EQ(memcmp(person.feature[DFR_VISIBLE], person.feature[DFR_INFRARED], 272), 0);
+}
+
+TEST_F(LiveFaces, AreFoundAmongTheEnrolledOnes)
+{
+    host.para.modleCnt = 100;
+    FACE_POOL_ACCESS access = {};
+    ASSERT_EQ(DfrHal_BaseCnt(&access), 0);
+    see({VIS_BASE, VIS_MID}, {people[1], people[2]});
+    ASSERT_EQ(process(DFR_PROC_LIVE, buf), 0);
+
+    FACE_MODEL model = std::bit_cast<FACE_MODEL>(board::modelOf(people[2].identity));
+    const FACE_POOL_MODEL_REQ request = {40, 1, access.pool, &model, sizeof(model)};
+    const auto change = [&](i32 (*command)(const FACE_POOL_MODEL_REQ *)) {
+        access.lock();
+        EXPECT_EQ(command(&request), 0);
+        access.unlock();
+        EXPECT_EQ(access.flush(access.pool, FACE_POOL_FEATURES + 41 * 256), 0);
+        told.clear();
+        ASSERT_EQ(process(DFR_PROC_FEATURE, buf), 0);
+        ASSERT_EQ(told.size(), 2U);
+    };
+    change(DfrHal_FaceAddModel);
+    EXPECT_EQ(told[0].result.similarity[0], 0);
+    EXPECT_EQ(told[1].result.similarity[0], 1);
+    EXPECT_EQ(told[1].result.id[0], 40U);
+    change(DfrHal_FaceDelModel);
+    EXPECT_EQ(told[1].result.similarity[0], 0);
 }
 
 TEST_F(LiveFaces, HelmetIsLookedForWithinTheConsumer)

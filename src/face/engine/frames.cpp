@@ -17,11 +17,6 @@ constexpr u32 imageSize = 0x152000;
 std::mutex regionLock;
 DFR_MEM_REGION region;
 
-u32 engineDdr()
-{
-    return Cpld_getDdrNum() == 2 ? 1 : 0;
-}
-
 i32 takeBlock(SAL_FRAME_BUF &frame, u32 size)
 {
     const i32 block = HAL_memAllocFd("Dfr", HAL_DDR_FIRST, HAL_POOL_COMMON, size);
@@ -43,7 +38,7 @@ i32 takeBlock(SAL_FRAME_BUF &frame, u32 size)
 i32 takeMedia(SAL_FRAME_BUF &frame, u32 size)
 {
     void *virAddr = nullptr;
-    if (HAL_memAlloc("dfr", &frame.phyAddr[0], &virAddr, size, engineDdr()) != 0) {
+    if (HAL_memAlloc("dfr", &frame.phyAddr[0], &virAddr, size, dsp::engineDdr()) != 0) {
         LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", size);
         return -1;
     }
@@ -108,7 +103,7 @@ i32 DfrHal_CreateImageYuvBuff(void **virAddr, u32 *phyAddr)
         LOG_ERROR("vir %p phy %p", virAddr, phyAddr);
         return -1;
     }
-    if (i32 status = HAL_memAlloc("imgBm", phyAddr, virAddr, imageSize, engineDdr())) {
+    if (i32 status = HAL_memAlloc("imgBm", phyAddr, virAddr, imageSize, dsp::engineDdr())) {
         LOG_ERROR("ret 0x%x", status);
         return -1;
     }
@@ -142,4 +137,9 @@ DFR_MEM_REGION dsp::engineRegion()
 {
     std::lock_guard guard(regionLock);
     return region;
+}
+
+u32 dsp::engineDdr()
+{
+    return Cpld_getDdrNum() == 2 ? 1 : 0;
 }

@@ -38,6 +38,14 @@ extern const DFR_GRAPH_INFO graphTable[DFR_PROC_NUM];
 
 DFR_ENGINE_STATE engineState();
 
+/** Hands a node a setting; the framework copies it. */
+template <typename Value>
+i32 setNode(u32 procType, u32 node, u32 key, Value value)
+{
+    const QRN_CONFIG_PARAM config = {node, key, &value, sizeof(value), {}};
+    return QRN_SetConfig_V2(engineGraph(procType), &config, sizeof(config));
+}
+
 /** Of the pictures that the engine works on. */
 DFR_SIZE engineSize();
 void setEngineSize(DFR_SIZE size);

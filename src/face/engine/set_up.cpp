@@ -19,14 +19,6 @@ constexpr float darkestInfrared = 45;
 constexpr float brightest = 255;
 constexpr float brightestLive = 220;
 
-/** Hands a node a setting; the framework copies it. */
-template <typename Value>
-i32 setNode(u32 procType, u32 node, u32 key, Value value)
-{
-    const QRN_CONFIG_PARAM config = {node, key, &value, sizeof(value), {}};
-    return QRN_SetConfig_V2(dsp::engineGraph(procType), &config, sizeof(config));
-}
-
 /** Leaves alone what is the framework's own. */
 void setDefaults(KOJ_FACE_QS_PARAM &param)
 {
@@ -44,11 +36,11 @@ void setDefaults(KOJ_FACE_QS_PARAM &param)
 /** What the engine calls back for: pairs of faces, and pictures in colour planes. */
 void setCallOuts()
 {
-    if (i32 status = setNode(DFR_PROC_LIVE, SOC_NODE_PAIRING, KOJ_FACE_CFG_CB_CALIBRATION_FUNC,
-                             &Dfr_CablicEngProcess))
+    if (i32 status = dsp::setNode(DFR_PROC_LIVE, SOC_NODE_PAIRING, KOJ_FACE_CFG_CB_CALIBRATION_FUNC,
+                                  &Dfr_CablicEngProcess))
         LOG_WARN("QRN_SetConfig KOJ_FACE_CFG_CB_CALIBRATION_FUNC sts = %x", status);
-    if (i32 status = setNode(DFR_PROC_LIVE, SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC,
-                             &KOJ_YUV2BGRG_HW_Process))
+    if (i32 status = dsp::setNode(DFR_PROC_LIVE, SOC_NODE_COLOUR, KOJ_FACE_CFG_CB_YUV2RGB_FUNC,
+                                  &KOJ_YUV2BGRG_HW_Process))
         LOG_WARN("QRN_SetConfig KOJ_FACE_CFG_CB_YUV2RGB_FUNC sts = %x", status);
 }
 
@@ -75,7 +67,7 @@ i32 DfrHal_SetQsDefault(u32 procType, u32 node)
         setDefaults(param);
         param.darkest = 0;
         param.brightest = procType == DFR_PROC_LIVE ? brightestLive : brightest;
-        status = setNode(procType, node, KOJ_FACE_CFG_QS_WL, param);
+        status = dsp::setNode(procType, node, KOJ_FACE_CFG_QS_WL, param);
     }
     if (status != 0) {
         LOG_ERROR("bm qs(wl) error sts = %x,handle = %u,type = 0x%x", status, procType, node);
@@ -83,7 +75,7 @@ i32 DfrHal_SetQsDefault(u32 procType, u32 node)
     }
     if (procType == DFR_PROC_LIVE)
         param.darkest = darkestInfrared;
-    status = setNode(procType, node, KOJ_FACE_CFG_QS_IR, param);
+    status = dsp::setNode(procType, node, KOJ_FACE_CFG_QS_IR, param);
     if (status != 0) {
         LOG_WARN("bm qs(ir) error sts = %x,handle = %u,type = 0x%x", status, procType, node);
         return -1;

@@ -1,11 +1,12 @@
-// Pictures of the persons of a moment, and the JPEG encoder of the whole face module.
+// Pictures of the persons of a moment: the whole ones, which all of them share, and one of each
+// face.
 #pragma once
 
-#include "platform/frame.h"
+#include "dsp/types.h"
 
 extern "C" {
 void *Dfr_drvEncThread(void *);
 
-/** `len` is the room in jpegBuf, then the JPEG's length; 0 when the encoder has failed. */
-i32 Dfr_drvImageEnc(const SAL_FRAME_BUF *frame, u8 *jpegBuf, u32 *len);
+/** The rectangle around a face that is `scale` times as large, cut off at the picture's edges. */
+i32 Dfr_drvCropPos(const NORM_RECT *face, NORM_RECT *crop, float scale);
 }
