@@ -66,26 +66,6 @@ i32 Qr_drvDupHandle(QR_DEV_INFO &dev, u32 source)
     return 0;
 }
 
-/** What a source needs; the recogniser serves all. */
-i32 Qr_drvCreate(QR_DEV_INFO &dev, u32 source)
-{
-    if (!dev.created) {
-        const bool usesEngine = BoardTypeParse_CheckIdr() == 1;
-        if ((usesEngine ? Qr_drvIdrCreate : Qr_drvTdcrCreate)(dev) != 0) {
-            LOG_ERROR("%s", usesEngine ? "id qr create failed!" : "tdcr qr create failed!");
-            return -1;
-        }
-        dev.proc = usesEngine ? Qr_drvIdrProc : Qr_drvTdcrProc;
-        dev.schedule.period = searchPeriod;
-        dev.created = 1;
-    }
-    if (Qr_drvDupHandle(dev, source) != 0) {
-        LOG_ERROR("dup hdl create failed!");
-        return -1;
-    }
-    return 0;
-}
-
 bool isDue(QR_DEV_INFO &dev)
 {
     dsp::MutexGuard guard(dev.lock);
@@ -128,6 +108,31 @@ void *Qr_drvThrMain(void *arg)
             if (dev.running[source])
                 search(dev, source);
     }
+}
+
+/** What a source needs; the recogniser serves all. */
+i32 Qr_drvCreate(QR_DEV_INFO &dev, u32 source)
+{
+    if (!dev.created) {
+        const bool usesEngine = BoardTypeParse_CheckIdr() == 1;
+        if ((usesEngine ? Qr_drvIdrCreate : Qr_drvTdcrCreate)(dev) != 0) {
+            LOG_ERROR("%s", usesEngine ? "id qr create failed!" : "tdcr qr create failed!");
+            return -1;
+        }
+        dev.proc = usesEngine ? Qr_drvIdrProc : Qr_drvTdcrProc;
+        dev.schedule.period = searchPeriod;
+        dev.created = 1;
+    }
+    if (!dev.thread &&
+        SAL_thrInheritCreate(&dev.thread, Qr_drvThrMain, dsp::middlePriority(), 0, &dev) != 0) {
+        dev.thread = 0;
+        return -1;
+    }
+    if (Qr_drvDupHandle(dev, source) != 0) {
+        LOG_ERROR("dup hdl create failed!");
+        return -1;
+    }
+    return 0;
 }
 
 /** The source that a command means; QR_SRC_MAX when there is none. */
@@ -180,11 +185,6 @@ i32 Qr_drvStart(u32 idx, const QR_PARAM *prm)
     if (dev.running[source]) {
         LOG_WARN("Qr is Running !!!");
         return 0;
-    }
-    if (!dev.thread &&
-        SAL_thrInheritCreate(&dev.thread, Qr_drvThrMain, dsp::middlePriority(), 0, &dev) != 0) {
-        dev.thread = 0;
-        return -1;
     }
     dev.running[source] = 1;
     g_stQrStatus.recog[source] = 1;
