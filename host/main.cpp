@@ -18,6 +18,7 @@
 #include "sound.h"
 #include "streams.h"
 #include "text.h"
+#include "watch.h"
 
 namespace {
 
@@ -31,7 +32,7 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
     else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
         Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
-    else
+    else if (!takeWatchEvent(*info, data))
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
 }
@@ -92,6 +93,7 @@ int main(int argc, char **argv)
     u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
     startCameras(cameras);
     showTime();
+    startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
         takeSnapshot(chan, streams.isUpright(chan), folder);
@@ -110,9 +112,11 @@ int main(int argc, char **argv)
     }
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
+    stopWatching();
     sound.stopTalk();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
+    printWatched();
 
     // The last call of all: it ends the process when face recognition is running.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);
