@@ -6,6 +6,10 @@
 LOG_SOURCE("DSP", "pending");
 
 VDEC_DRV_STATUS g_stVdecDrvStatus;
+VDEC_OBJ_COMMON g_stVdecObjCommon;
+
+FINDS_NOTHING(Vdec_drvAskCreateChn, u32, VDEC_CHAN_HANDLE **, const DUP_ASK_PRM *)
+FINDS_NOTHING(Vdec_drvAskDeleteChn, VDEC_CHAN_HANDLE *)
 
 ACCEPTS(Vdec_tskModuleInit)
 REFUSES(Vdec_tskHostDecStart, u32, u32, void *)

@@ -1,7 +1,21 @@
-// Decoders of the host's streams.
+// Decoders of the host's streams, and the handle through which the display takes their pictures.
+//
+//     DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};
+//     VDEC_CHAN_HANDLE *handle = nullptr;
+//     if (Vdec_drvAskCreateChn(0, &handle, &ask) != 0)
+//         return -1;
+//     DUP_OUT_RES size = {640, 480};
+//     DUP_CMD_PRM set = {VDEC_CMD_SET_OUT_SIZE, &size};
+//     handle->SetBlitPrm(handle, &set); // before this there is no picture
+//     if (handle->GetBlit(handle, &frame) == 0) {
+//         ...
+//         handle->PutBlit(handle, &frame);
+//     }
 #pragma once
 
 #include "dsp/types.h"
+#include "platform/frame.h"
+#include "vproc/dup_chan.h"
 
 enum VDEC_KIND : u32 {
     VDEC_KIND_PLAT_H264 = 0x100096,
@@ -16,6 +30,7 @@ enum VDEC_KIND : u32 {
 struct VDEC_DRV_OBJ {
     u32 built; // 1 once there has been a decoder of this kind
     u32 decKind;
+    u32 chan = 0; // its number
 };
 
 struct VDEC_DRV_STATUS {
@@ -23,6 +38,20 @@ struct VDEC_DRV_STATUS {
     VDEC_DRV_OBJ obj[2];
 };
 
+constexpr u32 VDEC_CMD_SET_OUT_SIZE = 0x500101; // DUP_OUT_RES; other commands do nothing
+
+struct VDEC_CHAN_HANDLE {
+    u32 createFlags;                                                // DUP_OPS_FLAG
+    i32 (*GetBlit)(VDEC_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame); // does not wait
+    i32 (*PutBlit)(VDEC_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);
+    i32 (*CopyBlit)(VDEC_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame); // into the caller's own
+    i32 (*SetBlitPrm)(VDEC_CHAN_HANDLE *handle, const DUP_CMD_PRM *prm);
+    VDEC_DRV_OBJ *obj;
+};
+
 extern "C" {
 extern VDEC_DRV_STATUS g_stVdecDrvStatus;
+
+i32 Vdec_drvAskCreateChn(u32 chan, VDEC_CHAN_HANDLE **handle, const DUP_ASK_PRM *ask);
+i32 Vdec_drvAskDeleteChn(VDEC_CHAN_HANDLE *handle);
 }

@@ -166,7 +166,7 @@ void calibrate(Terminal &terminal)
         .extrinsic_R = {1, 0, 0, 0, 1, 0, 0, 0, 1},
         .extrinsic_T = {-0.02731, 0, 0},
     };
-    terminal->send(HOST_CMD_CAPT_SET_CALIB_PARAM, 0, calibration);
+    terminal.set(HOST_CMD_CAPT_SET_CALIB_PARAM, calibration);
 }
 
 class Visitors : public testing::TestWithParam<u32> {};
