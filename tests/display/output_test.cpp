@@ -354,6 +354,16 @@ TEST_F(Merge, LeavesStillPicturesInPlace)
     }
 }
 
+TEST_F(Merge, DoesNotWaitWithTheStillPictureOfAChannelThatStands)
+{
+    layer.chn[1].enable = 0;
+    ASSERT_EQ(send(0, red), 0);
+    bool isPlaced = false;
+    ASSERT_EQ(send(1, green, &isPlaced), 0);
+    EXPECT_TRUE(isPlaced) << "channel 0 does not know of it";
+    expectShown(black, green);
+}
+
 TEST_F(Merge, GoesOnAfterAFailure)
 {
     struct {
