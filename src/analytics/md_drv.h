@@ -96,9 +96,7 @@ struct MD_DRV_CTRL {
 struct MD_RET_PRM {
     float values[2];
     u32 count; // always 0
-    struct {
-        u32 words[4];
-    } records[30];
+    NORM_RECT rects[30];
     char type[32];
 };
 
