@@ -62,8 +62,8 @@ i32 Cipher_drvGetState(u32 chn); // 1 while the channel encrypts
 u32 Cipher_drvIsAvaliable(u32 chn);
 
 /**
- * Waits while the ring is full; -1 when the channel is stopped. The slot is the caller's until it
- * is put.
+ * Waits while the ring is full; -1 when it is and the channel stops. The slot is the caller's until
+ * it is put.
  */
 i32 Cipher_drvGetEmptyStreamData(u32 chn, CIPHER_STREAM_SLOT **slot);
 i32 Cipher_drvPutFullStreamData(u32 chn, CIPHER_STREAM_SLOT *slot);

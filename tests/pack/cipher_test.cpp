@@ -1,37 +1,17 @@
 // Frames go through the encryption as encoder and audio hand them over, and come out of the host's
 // pool.
-#include <dlfcn.h>
-
 #include <atomic>
+#include <fstream>
 #include <future>
 
 #include "board/device/control.h"
-#include "board/soc/crypto.h"
 #include "pack/cipher_drv.h"
 #include "pack/cipher_tsk.h"
+#include "tests/support/held_engine.h"
 #include "tests/support/log.h"
 #include "tests/support/packer.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
-
-namespace {
-
-std::atomic<bool> isEngineHeld;
-std::atomic<u32> waitingForEngine;
-
-} // namespace
-
-/** The host's engine takes the place of the board's, as on a device; this one can be held. */
-i32 crypto_engine_enc_aes_ecb(const void *key, u32 keyLength, const void *in, u32 inLength,
-                              const void *vector, void *out, u32 outLength)
-{
-    static const auto board = reinterpret_cast<decltype(&crypto_engine_enc_aes_ecb)>(
-        dlsym(RTLD_NEXT, "crypto_engine_enc_aes_ecb"));
-    waitingForEngine++;
-    isEngineHeld.wait(true);
-    waitingForEngine--;
-    return board(key, keyLength, in, inLength, vector, out, outLength);
-}
 
 namespace {
 
@@ -96,6 +76,19 @@ protected:
         return units;
     }
 
+    /** As playback does, with the key of a channel. */
+    static i32 decipher(u32 channel, u32 kind, Bytes &data)
+    {
+        CIPHER_STREAM_SLOT frame = {};
+        frame.kind = kind;
+        frame.data = data.data();
+        frame.dataLen = data.size();
+        u32 length = 0;
+        const i32 result = Cipher_drvDecryptData(channel, &frame, &length);
+        EXPECT_EQ(length, result == 0 ? data.size() : 0);
+        return result;
+    }
+
     std::vector<Bytes> unitsInPool() const
     {
         constexpr u32 headerSize = 24; // with the extension that tells of the encryption
@@ -117,7 +110,7 @@ protected:
 
     TestHost host{108};
     u32 chan = 1;
-    CIPHER_START_PRM start = {};
+    static inline CIPHER_START_PRM start; // stays in use
     u64 time = 0;
 };
 
@@ -181,13 +174,7 @@ TEST_F(CipherTest, EveryUnitComesBack)
     for (u32 i = 0; i < count; i++)
         for (size_t startCode : {3, 4}) {
             Bytes unit = join({startCode == 3 ? Bytes{0, 0, 1} : Bytes{0, 0, 0, 1}, received[i]});
-            CIPHER_STREAM_SLOT frame = {};
-            frame.kind = CIPHER_KIND_VIDEO;
-            frame.data = unit.data();
-            frame.dataLen = unit.size();
-            u32 length = 0;
-            ASSERT_EQ(Cipher_drvDecryptData(chan, &frame, &length), 0);
-            EXPECT_EQ(length, unit.size());
+            ASSERT_EQ(decipher(chan, CIPHER_KIND_VIDEO, unit), 0);
             ASSERT_TRUE(behind(startCode, unit) == behind(4, sent[i])) << i;
         }
 }
@@ -199,14 +186,9 @@ TEST_F(CipherTest, SoundOfAnyLengthComesBack)
     ASSERT_TRUE(put(CIPHER_KIND_AUDIO, sound));
     Bytes received = receive(1)[0];
     EXPECT_FALSE(received == sound);
-    CIPHER_STREAM_SLOT frame = {};
-    frame.kind = CIPHER_KIND_AUDIO;
-    frame.data = received.data();
-    frame.dataLen = received.size();
-    u32 length = 0;
-    EXPECT_EQ(Cipher_drvDecryptData(chan, &frame, &length), 0);
+    EXPECT_EQ(decipher(chan, CIPHER_KIND_AUDIO, received), 0);
     EXPECT_TRUE(received == sound);
-    EXPECT_EQ(Cipher_drvDecryptData(chan + 1, &frame, &length), -1); // has no key
+    EXPECT_EQ(decipher(chan + 1, CIPHER_KIND_AUDIO, received), -1); // has no key
     EXPECT_TRUE(received == sound);
 }
 
@@ -215,7 +197,7 @@ TEST_F(CipherTest, FramesWaitForAFreeSlotAndArriveInOrder)
 {
     constexpr u32 each = 50;
     run(makeKey(7));
-    isEngineHeld = true;
+    test::holdEngine();
     for (u32 i = 0; i < 4; i++)
         ASSERT_TRUE(put(CIPHER_KIND_VIDEO, makeUnit({0x41}, 100)));
     std::atomic<u32> done = 0;
@@ -236,12 +218,11 @@ TEST_F(CipherTest, FramesWaitForAFreeSlotAndArriveInOrder)
         });
     };
     auto first = produce(1), second = produce(2);
-    EXPECT_TRUE(waitUntil([] { return waitingForEngine == 1; }));
+    EXPECT_TRUE(waitUntil([] { return test::callsInEngine == 1; }));
     EXPECT_EQ(first.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
     EXPECT_EQ(done, 0U);
 
-    isEngineHeld = false;
-    isEngineHeld.notify_all();
+    test::releaseEngine();
     first.get();
     second.get();
     u8 next[3] = {};
@@ -253,7 +234,7 @@ TEST_F(CipherTest, FramesWaitForAFreeSlotAndArriveInOrder)
 TEST_F(CipherTest, AStopFreesWaitingProducersAndKeepsTheirFrames)
 {
     run(makeKey(7));
-    isEngineHeld = true;
+    test::holdEngine();
     const Bytes unit = makeUnit({0x41}, 100);
     for (u32 i = 0; i < 4; i++)
         ASSERT_TRUE(put(CIPHER_KIND_VIDEO, unit));
@@ -267,8 +248,7 @@ TEST_F(CipherTest, AStopFreesWaitingProducersAndKeepsTheirFrames)
     EXPECT_FALSE(produce());
     EXPECT_EQ(Cipher_drvGetState(chan), 0);
 
-    isEngineHeld = false;
-    isEngineHeld.notify_all();
+    test::releaseEngine();
     receive(1); // the one that was under way
     EXPECT_EQ(host.send(HOST_CMD_AES_START, chan, start), 0);
     EXPECT_TRUE(produce());
@@ -288,6 +268,25 @@ TEST_F(CipherTest, AFrameThatCannotBeEncipheredIsDropped)
         ASSERT_TRUE(put(CIPHER_KIND_VIDEO, {}));
     ASSERT_TRUE(put(CIPHER_KIND_VIDEO, makeUnit({0x41}, 400)));
     EXPECT_EQ(receive(2)[1].size(), 396U);
+}
+
+TEST_F(CipherTest, TheDebugShellSavesWhatItDoes)
+{
+    run(makeKey(7));
+    for (std::string command : {"rtp 1 0 1", "STREAM 1 0 1"})
+        EXPECT_EQ(Cipher_drvProcProcess(command.data()), 0);
+    for (std::string command : {"rtp 4 0 1", "rtp 1 0", "pictures 1 0 1"})
+        EXPECT_EQ(Cipher_drvProcProcess(command.data()), -1);
+    const Bytes unit = makeUnit({0x41}, 4 + 32);
+    ASSERT_TRUE(put(CIPHER_KIND_VIDEO, unit));
+    const Bytes received = receive(1)[0];
+    auto saved = [](const std::string &name) {
+        std::ifstream file(board::machinePath("/home/config/dspdata/venc_aes_" + name + "_1.rtp"));
+        return Bytes(std::istreambuf_iterator<char>(file), {});
+    };
+    EXPECT_EQ(saved("before_stream"), behind(4, unit));
+    EXPECT_EQ(saved("after_stream"), received);
+    EXPECT_EQ(saved("stream").size(), start.netPool.wIdx);
 }
 
 TEST_F(CipherTest, TellsTheHostWhatItDoesNotEncrypt)
@@ -327,13 +326,12 @@ TEST_F(CipherTest, ChannelsOutliveASecondStartOfTheLibraryAndEndWithIt)
     ASSERT_TRUE(put(CIPHER_KIND_VIDEO, makeUnit({0x41}, 100)));
     receive(1);
 
-    isEngineHeld = true;
+    test::holdEngine();
     ASSERT_TRUE(put(CIPHER_KIND_VIDEO, makeUnit({0x41}, 100)));
-    EXPECT_TRUE(waitUntil([] { return waitingForEngine == 1; }));
+    EXPECT_TRUE(waitUntil([] { return test::callsInEngine == 1; }));
     auto end = std::async(std::launch::async, Cipher_tskDeInit);
     EXPECT_EQ(end.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
-    isEngineHeld = false;
-    isEngineHeld.notify_all();
+    test::releaseEngine();
     EXPECT_EQ(end.get(), 0);
     receive(2);
     EXPECT_EQ(Cipher_drvIsAvaliable(chan), 0U);

@@ -48,6 +48,12 @@ struct CIPHER_CHN_INFO {
 };
 
 struct CIPHER_COMMON {
+    CIPHER_COMMON()
+    {
+        for (u32 i = 0; i < CIPHER_CHN_MAX; i++)
+            encrypt[i].chan = decrypt[i].chan = i;
+    }
+
     bool isStarted = false;
     CIPHER_CHN_INFO encrypt[CIPHER_CHN_MAX];
     CIPHER_CHN_INFO decrypt[CIPHER_CHN_MAX];

@@ -81,10 +81,12 @@ i32 Cipher_drvEncryptAlloc(CIPHER_CHN_INFO &chn)
 
 i32 prepareEncryption(CIPHER_CHN_INFO &chn)
 {
-    const bool hasPackers = Cipher_drvPackCreate(chn) == 0;
-    if (hasPackers && Cipher_drvEncryptAlloc(chn) == 0)
+    if (Cipher_drvPackCreate(chn) != 0)
+        LOG_ERROR("Cipher_drvPackCreate error!");
+    else if (Cipher_drvEncryptAlloc(chn) != 0)
+        LOG_ERROR("Cipher_drvChnAllocResource error!");
+    else
         return 0;
-    LOG_ERROR("%s error!", hasPackers ? "Cipher_drvChnAllocResource" : "Cipher_drvPackCreate");
     Cipher_drvEncryptRelease(chn);
     return -1;
 }
@@ -112,7 +114,6 @@ i32 createChannel(CIPHER_CHN_INFO *channels, u32 chn, u32 algType,
         LOG_WARN("Cipher Chn Prm Is create before!!!");
         return 0;
     }
-    info.chan = chn;
     if (prepare(info) != 0)
         return -1;
     info.prm.algType = algType;
@@ -134,7 +135,8 @@ i32 setKey(CIPHER_CHN_INFO *channels, u32 chn, const CIPHER_CONFIG_INFO *cfg, bo
     }
     CIPHER_CHN_INFO &info = channels[chn];
     if (!info.isCreated) {
-        LOG_ERROR("%s chn %d not created!!!", isEncryption ? "Encrypt" : "Decrypt", chn);
+        LOG_ERROR(isEncryption ? "Encrypt chn %d not created!!!" : "Decrypt chn %d not created!!!",
+                  chn);
         return -1;
     }
     if (info.prm.algType != CIPHER_ALG_AES || cfg->workMode != CIPHER_WORK_MODE_ECB) {
@@ -181,14 +183,14 @@ void takeOver(CIPHER_CHN_INFO &chn, NET_POOL_INFO &pool)
     memset(pool.vAddr, 0, pool.TotalLen);
 }
 
-i32 startChannel(CIPHER_CHN_INFO &chn, u32 number)
+i32 startChannel(CIPHER_CHN_INFO &chn)
 {
     if (!chn.isCreated || !chn.hasKey) {
-        LOG_ERROR("Chn(%u) not create, should be set key first!", number);
+        LOG_ERROR("Chn(%u) not create, should be set key first!", chn.chan);
         return -1;
     }
     if (chn.isRunning) {
-        LOG_WARN("Chn(%u) Cipher_drvThrMain already run!", number);
+        LOG_WARN("Chn(%u) Cipher_drvThrMain already run!", chn.chan);
         return 0;
     }
     if (!chn.hasThread &&
@@ -303,7 +305,7 @@ i32 Cipher_drvStartEnc(u32 chn, CIPHER_START_PRM *prm)
     if (isNew)
         LOG_WARN("chan %d,pCryptShare->vAddr is NULL,alloc len %d", chn, pool.TotalLen);
     takeOver(*info, pool);
-    if (startChannel(*info, chn) != 0)
+    if (startChannel(*info) != 0)
         return -1;
     LOG_WARN("Chn(%u) Cipher_drvStart !", chn);
     return 0;
@@ -312,7 +314,7 @@ i32 Cipher_drvStartEnc(u32 chn, CIPHER_START_PRM *prm)
 i32 Cipher_drvStartDec(u32 chn)
 {
     CIPHER_CHN_INFO *info = dsp::findEncryption(chn);
-    return info ? startChannel(*info, chn) : -1;
+    return info ? startChannel(*info) : -1;
 }
 
 i32 Cipher_drvConfigdecBuf(u32 chn, CIPHER_DEC_START_PRM *prm)

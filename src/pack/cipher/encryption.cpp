@@ -16,11 +16,11 @@ LOG_SOURCE("DSP_VENC", "cipher_drv");
 
 namespace {
 
-/** Appends to a debug file of the channel. */
+/** Appends to a debug file, whose name has the folder and the channel. */
 void save(const CIPHER_CHN_INFO &chn, const char *name, const u8 *data, u32 length)
 {
     char path[64];
-    snprintf(path, sizeof(path), "%s%s_%d.rtp", dsp::dataFolder, name, chn.chan);
+    snprintf(path, sizeof(path), name, dsp::dataFolder, chn.chan);
     SAL_WriteFile(path, data, length);
 }
 
@@ -55,12 +55,12 @@ CIPHER_ALG_DATA findPieces(CIPHER_STREAM_SLOT &slot)
 i32 Cipher_drvEncryptBitsData(CIPHER_CHN_INFO &chn, CIPHER_STREAM_SLOT &slot)
 {
     const CIPHER_ALG_DATA pieces = findPieces(slot);
-    savePieces(chn, "venc_aes_before_stream", pieces);
+    savePieces(chn, "%svenc_aes_before_stream_%d.rtp", pieces);
     if (Cipher_halAesEncrypt(chn.chan, &chn.prm, &pieces) != 0) {
         LOG_ERROR("Cipher Hal Chn %d Aes Encrypt Failed !!!", chn.chan);
         return -1;
     }
-    savePieces(chn, "venc_aes_after_stream", pieces);
+    savePieces(chn, "%svenc_aes_after_stream_%d.rtp", pieces);
     return 0;
 }
 
@@ -94,7 +94,7 @@ void deliverRtp(CIPHER_CHN_INFO &chn, MUX_IN_DATA_BUFF in)
     if (MuxControl(MUX_Process, &in, nullptr) != 0)
         return;
     if (chn.savesRtp)
-        save(chn, "venc_aes_stream", in.pOutBuf, in.uiOutLen);
+        save(chn, "%svenc_aes_stream_%d.rtp", in.pOutBuf, in.uiOutLen);
     const NET_POOL_WRITE write = {in.pOutBuf, in.uiOutLen, in.bVideo};
     std::lock_guard guard(chn.poolLock);
     SystemPrm_writeToCryptNetPool(chn.chan, 0, chn.pCryptShare, &write);
