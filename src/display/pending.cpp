@@ -8,15 +8,10 @@
 #include "display/disp_dup_drv.h"
 #include "display/disp_eif_drv.h"
 #include "display/disp_fbe.h"
-#include "display/disp_hal.h"
-#include "display/disp_mask.h"
-#include "display/disp_merge.h"
 #include "display/disp_nosignal_drv.h"
-#include "display/disp_picture.h"
 #include "display/disp_settings.h"
 #include "display/disp_shell.h"
 #include "display/disp_source.h"
-#include "display/disp_standby.h"
 #include "display/disp_thermo_drv.h"
 #include "display/disp_thread.h"
 #include "display/disp_tsk.h"
@@ -54,9 +49,9 @@ ACCEPTS(Disp_drvRelease, DISP_CHN *)
 ACCEPTS(Disp_drvPrintfAllBind, u32)
 ACCEPTS(Disp_drvCalFps, DISP_CHN *)
 ACCEPTS(Disp_drvSaveFrame, const SAL_FRAME_BUF *, u32)
-DISP_DEV *Disp_drvGetDev(u32)
+DISP_DEV *Disp_drvGetDev(u32 voDev)
 {
-    return nullptr;
+    return voDev < g_stDispCommon.devCnt ? &g_stDispCommon.dev[voDev] : nullptr;
 }
 DISP_CHN *Disp_drvGetDevChn(u32 voDev, u32 uiChan)
 {
@@ -64,25 +59,6 @@ DISP_CHN *Disp_drvGetDevChn(u32 voDev, u32 uiChan)
     chn.rotate = BoardTypeParse_DispRotation(); // the debug overlay asks how the panel hangs
     return voDev == 0 && uiChan == 0 ? &chn : nullptr;
 }
-
-DISP_HAL_DEV_PRM g_stDispHalDev[DSP_MAX_DISP];
-i32 Disp_halGetFbPhyAddr(u32 voDev, u32 *phyAddr)
-{
-    if (voDev >= DSP_MAX_DISP || g_stDispHalDev[voDev].fbPhyAddr == 0)
-        return -1;
-    *phyAddr = g_stDispHalDev[voDev].fbPhyAddr;
-    return 0;
-}
-FINDS_NOTHING(Disp_halGetVoDevPrm, u32, DISP_HAL_DEV_PRM *)
-FINDS_NOTHING(Disp_halEnableChn, u32)
-FINDS_NOTHING(Disp_halDisableChn, u32)
-FINDS_NOTHING(Disp_halSendFrame, u32, u32, const SAL_FRAME_BUF *, bool *)
-FINDS_NOTHING(Disp_halFaceCrop, const SAL_CROP *, const SAL_FRAME_BUF *, const SAL_FRAME_BUF *)
-FINDS_NOTHING(Disp_halSetCropFrameInfo, const SAL_CROP *, SAL_FRAME_BUF *)
-FINDS_NOTHING(Disp_halFrameScale, const SAL_FRAME_BUF *, const SAL_FRAME_BUF *)
-FINDS_NOTHING(Disp_halDrawFaceCorner, u32, u32, const DISP_FACE_CORNER_PRM *)
-ACCEPTS(Disp_halStopFaceCorner, u32, i32)
-FINDS_NOTHING(Disp_halHdmiDaulOutputProtocol, const SAL_FRAME_BUF *, u32)
 
 // --- Sources -------------------------------------------------------------------------------------
 
