@@ -28,12 +28,16 @@ struct DISP_HAL_DEV_PRM {
 extern "C" {
 extern DISP_HAL_DEV_PRM g_stDispHalDev[DSP_MAX_DISP];
 
-/** Of `prm` size, frame rate and type. A device that exists keeps its output and framebuffer. */
+/**
+ * Of `prm` size, frame rate and type. A device that exists keeps its output and framebuffer, and
+ * stops: no channel of it may run.
+ */
 i32 Disp_halCreateDev(u32 voDev, const DISP_HAL_DEV_PRM *prm);
 i32 Disp_halGetVoDevPrm(u32 voDev, DISP_HAL_DEV_PRM *prm);
 i32 Disp_halGetFbPhyAddr(u32 voDev, u32 *phyAddr);
 i32 Disp_halResetFb(u32 voDev, u32 ctrlPath);
-i32 Disp_halSetLogFlag(u32 value);
+i32 Disp_halSetLogFlag(u32 value); // 1: boxes are logged
+u32 Disp_halGetLogFlag();
 
 // With the device's layerMutexHdl held.
 
