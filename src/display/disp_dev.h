@@ -97,7 +97,7 @@ struct DISP_THERMO {
 };
 
 struct DISP_CHN {
-    u32 voDev; // the first four stay as they are created
+    u32 voDev; // the first four change only while nothing runs
     u32 uiChan;
     u32 eVoDev;
     u32 rotate; // clockwise quarter turns from the upright picture to the panel
