@@ -125,6 +125,22 @@ bool isRunning(const DISP_CHN &chn)
     return chn.enable;
 }
 
+bool isAnotherRunning(const DISP_LAYER &layer, const DISP_CHN &chn)
+{
+    return std::ranges::any_of(layer.chn, [&](auto &each) { return &each != &chn && each.enable; });
+}
+
+/** Takes a channel's last picture off the display, with layerMutexHdl held. */
+void erase(DISP_LAYER &layer, const DISP_CHN &chn)
+{
+    layer.dispSendChnReady[chn.uiChan] = 0;
+    layer.chnReadyFailedCnt[chn.uiChan] = 0;
+    blank(layer, chn.stVoRegion);
+    // The other channel may show a still picture, and never send another one.
+    if (isAnotherRunning(layer, chn))
+        Disp_halPushInFrame(g_stDispHalDev[chn.voDev].voutpath, layer.vdecPpFrame.pVideoFrame);
+}
+
 /** Parks a channel, and takes its last picture and its boxes off the display. */
 void rest(DISP_LAYER &layer, DISP_CHN &chn)
 {
@@ -133,12 +149,7 @@ void rest(DISP_LAYER &layer, DISP_CHN &chn)
     if (dsp::hideFaces(chn) != 0)
         LOG_ERROR("Disp_halStopFaceCorner error");
     std::lock_guard guard(layer.layerMutexHdl);
-    layer.dispSendChnReady[chn.uiChan] = 0;
-    layer.chnReadyFailedCnt[chn.uiChan] = 0;
-    blank(layer, chn.stVoRegion);
-    // The other channel may show a still picture, and never send another one.
-    if (std::ranges::any_of(layer.chn, isRunning))
-        Disp_halPushInFrame(g_stDispHalDev[chn.voDev].voutpath, layer.vdecPpFrame.pVideoFrame);
+    erase(layer, chn);
 }
 
 i32 stopChannel(DISP_LAYER &layer, DISP_CHN &chn)
@@ -195,6 +206,14 @@ bool runsThere(const DISP_CHN &chn, const DISP_START_PRM::Entry &entry)
 }
 
 } // namespace
+
+i32 dsp::clearWindow(const DISP_CHN &chn)
+{
+    DISP_LAYER &layer = Disp_drvGetDev(chn.voDev)->szLayer;
+    std::lock_guard guard(layer.layerMutexHdl);
+    erase(layer, chn);
+    return isAnotherRunning(layer, chn) ? 0 : Disp_halDisableChn(chn.voDev);
+}
 
 i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
 {
