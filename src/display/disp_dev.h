@@ -157,7 +157,6 @@ struct DISP_LAYER {
     SAL_FRAME_BUF vdecPpFrame; // what the device shows, unless it shows a source's own picture
     u32 dispSendChnReady[DISP_CHN_NUM_MAX];  // 1: in the picture that is being made
     u32 chnReadyFailedCnt[DISP_CHN_NUM_MAX]; // pictures in a row for which a channel was late
-    u32 waitCopyCnt;                         // pictures put there since the last one was shown
     u32 forcedCnt;  // pictures shown without a new one of the other channel
     u32 sentChnCnt; // channels that had a part in the last picture
 };

@@ -132,30 +132,13 @@ i32 setInput(DISP_HAL_DEV_PRM &dev, const DISP_HAL_DEV_PRM &prm)
     return 0;
 }
 
-/** The memory stays for good: the host may have it mapped. */
-i32 registerFb(DISP_HAL_DEV_PRM &dev)
-{
-    constexpr u32 argbBytes = 4, spare = 512;
-    const u32 size = dsp::alignUp(dev.width, 16) * dsp::alignUp(dev.height, 16) * argbBytes + spare;
-    SOC_FRAMEBUFFER_MEMORY memory = {0, 0, size};
-    void *address = nullptr;
-    if (HAL_memAlloc("DispFbInit", &memory.phyAddr, &address, size, Cpld_getDdrNum() == 2) != 0) {
-        LOG_ERROR("disp HAL_memAlloc is error!!!");
-        return -1;
-    }
-    if (i32 result = vendor_videoout_set(dev.vendorDev, SOC_FRAMEBUFFER_MEMORY_ITEM, &memory)) {
-        LOG_ERROR("vendor_videoout_set dail ret %d", result);
-        HAL_memFree(memory.phyAddr, address);
-        return -1;
-    }
-    dev.fbPhyAddr = memory.phyAddr;
-    dev.fbVirAddr = static_cast<u8 *>(address);
-    return 0;
-}
-
-/** The layer into which the host draws its user interface. */
+/**
+ * The layer into which the host draws its user interface. Its memory stays for good, since the host
+ * may have it mapped.
+ */
 i32 Disp_halSetFb(DISP_HAL_DEV_PRM &dev)
 {
+    constexpr u32 argbBytes = 4, spare = 512;
     SOC_FRAMEBUFFER_FORMAT format = {0, SOC_FORMAT_ARGB};
     if (i32 result = hd_videoout_set(dev.voutctrl, SOC_FRAMEBUFFER_FORMAT_PARAM, &format)) {
         LOG_ERROR("fb fmt param set failed ctrl 0x%x ret %d", dev.voutctrl, result);
@@ -166,8 +149,23 @@ i32 Disp_halSetFb(DISP_HAL_DEV_PRM &dev)
         LOG_ERROR("fb attr param set failed ctrl 0x%x ret %d", dev.voutctrl, result);
         return -1;
     }
-    if (!dev.fbPhyAddr && registerFb(dev) != 0)
-        return -1;
+    if (!dev.fbPhyAddr) {
+        const u32 pixels = dsp::alignUp(dev.width, 16) * dsp::alignUp(dev.height, 16);
+        SOC_FRAMEBUFFER_MEMORY memory = {0, 0, pixels * argbBytes + spare};
+        void *address = nullptr;
+        if (HAL_memAlloc("DispFbInit", &memory.phyAddr, &address, memory.size,
+                         Cpld_getDdrNum() == 2) != 0) {
+            LOG_ERROR("disp HAL_memAlloc is error!!!");
+            return -1;
+        }
+        if (i32 result = vendor_videoout_set(dev.vendorDev, SOC_FRAMEBUFFER_MEMORY_ITEM, &memory)) {
+            LOG_ERROR("vendor_videoout_set dail ret %d", result);
+            HAL_memFree(memory.phyAddr, address);
+            return -1;
+        }
+        dev.fbPhyAddr = memory.phyAddr;
+        dev.fbVirAddr = static_cast<u8 *>(address);
+    }
     SOC_FRAMEBUFFER_ENABLE enable = {0, 1};
     if (i32 result = hd_videoout_set(dev.voutctrl, SOC_FRAMEBUFFER_ENABLE_PARAM, &enable)) {
         LOG_ERROR("fb enable set failed ctrl 0x%x ret %d", dev.voutctrl, result);
@@ -177,6 +175,7 @@ i32 Disp_halSetFb(DISP_HAL_DEV_PRM &dev)
         LOG_ERROR("fb enable  get failed ctrl 0x%x ret %d", dev.voutctrl, result);
         return -1;
     }
+    LOG_INFO("vo set fb %d ok!", dev.vendorDev);
     return 0;
 }
 

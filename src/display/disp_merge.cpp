@@ -4,7 +4,6 @@
 #include "display/disp_merge.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "display/disp_dev.h"
 #include "display/disp_hal.h"
@@ -37,10 +36,13 @@ bool isLongLate(const DISP_LAYER &layer, const DISP_CHN &chn)
     return layer.chnReadyFailedCnt[chn.uiChan] >= longLate;
 }
 
-/** Whether the channel below has to come first: it has gone on when this one was late for long. */
+/**
+ * Whether the channel below has to come first. It does not wait for a channel that stands, or that
+ * was late for long: then its last picture is there.
+ */
 bool mustWait(const DISP_LAYER &layer, const DISP_CHN &chn, const DISP_CHN *other)
 {
-    return other && isOver(chn, *other) && !layer.dispSendChnReady[other->uiChan] &&
+    return other && chn.enable && isOver(chn, *other) && !layer.dispSendChnReady[other->uiChan] &&
            !isLongLate(layer, *other) && !isLongLate(layer, chn);
 }
 
@@ -80,12 +82,11 @@ i32 scaleInto(SAL_FRAME_BUF target, const SAL_CROP &window, SAL_FRAME_BUF source
     return result;
 }
 
-/** The units alone have touched the pixels: no cache needs to be flushed. */
-i32 copyWhole(SAL_FRAME_BUF source, const SAL_FRAME_BUF &target)
+i32 copyMerged(const DISP_LAYER &layer)
 {
-    source.crop = {};
-    source.noFlush = 1;
-    if (HAL_bufQuickCopy(&source, &target) == 0)
+    SAL_FRAME_BUF source = layer.mergeFrame;
+    source.noFlush = 1; // only the SoC's units have touched it
+    if (HAL_bufQuickCopy(&source, &layer.vdecPpFrame) == 0)
         return 0;
     LOG_ERROR("disp merge copy failed!!");
     return -1;
@@ -114,25 +115,10 @@ i32 noteChannels(DISP_LAYER &layer, const DISP_CHN &chn, u32 count)
     LOG_INFO("Disp_halSendFrame:pDispDev->szLayer.chnCnt=%d,pDispDev->szLayer.dispSendChnReady[%d]="
              "%d",
              count, chn.uiChan, layer.dispSendChnReady[chn.uiChan]);
-    if (count == 2 && copyWhole(layer.vdecPpFrame, layer.mergeFrame) != 0)
+    if (count == 2 && HAL_bufQuickCopy(&layer.vdecPpFrame, &layer.mergeFrame) != 0)
         return -1;
     layer.sentChnCnt = count;
     return 0;
-}
-
-/** A picture waits for that of the channel above. */
-void noteWaiting(DISP_LAYER &layer, const DISP_CHN &chn, const DISP_CHN &other)
-{
-    constexpr u32 many = 60;
-    const u32(&ready)[DISP_CHN_NUM_MAX] = layer.dispSendChnReady;
-    const u32(&late)[DISP_CHN_NUM_MAX] = layer.chnReadyFailedCnt;
-    if (++layer.waitCopyCnt <= many)
-        return;
-    LOG_ERROR("Disp hal curUsedChnNum=%d | voChn%d | othChnFailedStatus %d || dispSendChnReady "
-              "%d,%d || chnReadyFailedCnt %d, %d",
-              layer.sentChnCnt, chn.uiChan, isLongLate(layer, other), ready[other.uiChan],
-              ready[chn.uiChan], late[0], late[1]);
-    layer.waitCopyCnt = 0;
 }
 
 void noteLongLate(DISP_LAYER &layer, const DISP_CHN &other)
@@ -163,7 +149,6 @@ i32 place(DISP_LAYER &layer, const DISP_CHN &chn, const DISP_CHN *other, const S
         return 1;
     if (!isOtherLate && !isStill) {
         layer.chnReadyFailedCnt[other->uiChan]++;
-        noteWaiting(layer, chn, *other);
         return 0;
     }
     const SAL_CROP window = windowOf(*other);
@@ -183,11 +168,9 @@ i32 showMerged(u32 voDev, DISP_LAYER &layer, const DISP_CHN &chn, const DISP_CHN
     if (placed == 0)
         return 0;
     endCycle(layer);
-    if (placed < 0 || (other && copyWhole(layer.mergeFrame, layer.vdecPpFrame) != 0) ||
-        push(voDev, layer.vdecPpFrame) != 0)
+    if (placed < 0 || (other && copyMerged(layer) != 0))
         return -1;
-    layer.waitCopyCnt = 0;
-    return 0;
+    return push(voDev, layer.vdecPpFrame);
 }
 
 } // namespace

@@ -1,7 +1,9 @@
 // The display output: its paths, masks and standby, and how the pictures of channels come together.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <optional>
+#include <thread>
 
 #include "board/device/control.h"
 #include "board/display/control.h"
@@ -13,6 +15,7 @@
 #include "display/disp_merge.h"
 #include "display/disp_picture.h"
 #include "display/disp_standby.h"
+#include "platform/clock.h"
 #include "system/status.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/test_host.h"
@@ -295,6 +298,30 @@ TEST_F(Merge, ShowsBothChannelsInEveryPicture)
     expectShown(red, red);
 }
 
+// One is so slow that the other goes on without it, and back.
+TEST_F(Merge, ShowsBothChannelsAtAnyPace)
+{
+    ASSERT_EQ(send(0, red), 0);
+    ASSERT_EQ(send(1, green), 0);
+    for (auto [pace0, pace1] : {std::pair(1, 40), {40, 1}, {3, 4}}) {
+        std::atomic<u32> running = 2;
+        auto run = [&](u32 chan, u32 pauseMs, Colour colour) {
+            for (u32 passed = 0; passed < 200; passed += pauseMs) {
+                EXPECT_EQ(send(chan, colour), 0);
+                SAL_msleep(pauseMs);
+            }
+            running--;
+        };
+        const u32 before = shownCount();
+        std::thread first(run, 0, pace0, red), second(run, 1, pace1, green);
+        while (running)
+            expectShown(red, green);
+        first.join();
+        second.join();
+        EXPECT_GT(shownCount(), before + 3);
+    }
+}
+
 TEST_F(Merge, KeepsThePictureOfAChannelThatStalls)
 {
     constexpr u32 patience = 20;
@@ -352,6 +379,16 @@ TEST_F(Merge, LeavesStillPicturesInPlace)
         }
         EXPECT_EQ(shownCount(), before + 2) << "nobody waits for another one";
     }
+}
+
+TEST_F(Merge, DoesNotWaitWithTheStillPictureOfAChannelThatStands)
+{
+    layer.chn[1].enable = 0;
+    ASSERT_EQ(send(0, red), 0);
+    bool isPlaced = false;
+    ASSERT_EQ(send(1, green, &isPlaced), 0);
+    EXPECT_TRUE(isPlaced) << "channel 0 does not know of it";
+    expectShown(black, green);
 }
 
 TEST_F(Merge, GoesOnAfterAFailure)
