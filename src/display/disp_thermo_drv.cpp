@@ -187,27 +187,43 @@ void Disp_drvDrawFace(u8 *plane, const NORM_RECT &rect, const Size &size, u8 val
 
 // --- Mirror --------------------------------------------------------------------------------------
 
-uint8x16_t reverse(const u8 *block)
+// Both halves of a block, each the other way round.
+
+uint8x16_t reverseHalves(const u8 *block)
 {
-    const uint8x16_t halves = vrev64q_u8(vld1q_u8(block));
-    return vcombine_u8(vget_high_u8(halves), vget_low_u8(halves));
+    return vrev64q_u8(vld1q_u8(block));
 }
 
-uint8x16_t reverse(const u16 *block)
+uint8x16_t reverseHalves(const u16 *block)
 {
-    const uint16x8_t halves = vrev64q_u16(vld1q_u16(block));
-    return vreinterpretq_u8_u16(vcombine_u16(vget_high_u16(halves), vget_low_u16(halves)));
+    return vreinterpretq_u8_u16(vrev64q_u16(vld1q_u16(block)));
 }
 
-/** Writes the units (luma bytes or chroma pairs) that end at `end` from there on backwards. */
+/**
+ * Writes blocks of units (luma bytes or chroma pairs) from `end` on backwards. All are read before
+ * the first is written, so that none waits for the one before.
+ */
+template <u32 blocks, typename Unit>
+void reverseBlocks(const Unit *&end, Unit *&to, u32 &count)
+{
+    constexpr u32 length = sizeof(uint8x16_t) / sizeof(Unit);
+    for (; count >= blocks * length; count -= blocks * length) {
+        uint8x16_t halves[blocks];
+        for (uint8x16_t &block : halves)
+            block = reverseHalves(end -= length);
+        for (const uint8x16_t &block : halves) {
+            vst1_u8(reinterpret_cast<u8 *>(to), vget_high_u8(block));
+            vst1_u8(reinterpret_cast<u8 *>(to + length / 2), vget_low_u8(block));
+            to += length;
+        }
+    }
+}
+
 template <typename Unit>
 void reverseLine(const Unit *end, Unit *to, u32 count)
 {
-    constexpr u32 block = 16 / sizeof(Unit);
-    for (; count >= block; count -= block, to += block) {
-        end -= block;
-        vst1q_u8(reinterpret_cast<u8 *>(to), reverse(end));
-    }
+    reverseBlocks<8>(end, to, count);
+    reverseBlocks<1>(end, to, count);
     while (count-- > 0)
         *to++ = *--end;
 }
@@ -248,6 +264,7 @@ i32 setView(const DISP_DEV &dev, DISP_CHN &chn, const DISP_THERMO_PRM &prm)
     if (prm.mark.w != 0 && prm.mark.h != 0)
         Disp_drvDrawFace(thermo.thermoDecBuf, prm.mark, size, 255);
     dsp::mirrorPicture(thermo.thermoDecBuf, size.width, size.height, thermo.stThermoFrameBuf);
+    HAL_memFlushCache(thermo.stThermoFrameBuf.virAddr[0], thermo.stThermoFrameBuf.bufLen);
 
     thermo.showType = prm.showType;
     thermo.stThermoRect = thermal;
@@ -276,7 +293,6 @@ void dsp::mirrorPicture(const u8 *nv12, u32 width, u32 height, const SAL_FRAME_B
     for (u32 y = 0; y < lines / 2; y++)
         reverseLine(reinterpret_cast<const u16 *>(chroma + (y + 1) * width),
                     reinterpret_cast<u16 *>(frame.virAddr[1] + y * frame.stride[1]), columns / 2);
-    HAL_memFlushCache(frame.virAddr[0], frame.bufLen);
 }
 
 i32 Disp_drvSetThermoPrm(u32 voDev, const DISP_THERMO_PRM *prm)
