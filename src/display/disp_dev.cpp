@@ -25,6 +25,15 @@ const char *nameOf(u32 eVoDev)
     }
 }
 
+/** How the panel hangs: the board's type tells it of the main one only. */
+u32 rotationOf(u32 voDev)
+{
+    if (voDev == 0)
+        return BoardTypeParse_DispRotation();
+    const u32 rotation = Cpld_getVoRotate(voDev);
+    return rotation <= 3 ? rotation : 0;
+}
+
 /** Stops the device before it gets another size: all its channels have to run. */
 i32 Disp_drvDeInit(DISP_DEV &dev)
 {
@@ -125,7 +134,7 @@ i32 Disp_drvVoChnTskInit(u32 voDev, const DISP_DEV_PRM *prm)
         DISP_CHN &chn = dev->szLayer.chn[i];
         chn.voDev = voDev;
         chn.uiChan = i;
-        chn.rotate = voDev == 0 ? BoardTypeParse_DispRotation() : Cpld_getVoRotate(voDev);
+        chn.rotate = rotationOf(voDev);
         chn.thread.park();
         if (chn.thread.start(Disp_drvThrMain, &chn) != 0) {
             LOG_ERROR("pDispChn error !");

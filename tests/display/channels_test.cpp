@@ -212,6 +212,75 @@ TEST_F(DisplayChannels, TurnsACropLikeTheCameraButNotTheHostsRecord)
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_REGION, 0, crop), -1);
 }
 
+namespace {
+
+class UsbCamera : public DisplayChannels {
+protected:
+    UsbCamera() : DisplayChannels(40) {}
+};
+
+} // namespace
+
+TEST_F(DisplayChannels, ShowTheSourceThatTheHostChooses)
+{
+    ASSERT_EQ(host.startCameras(), 0);
+    const DISP_IN_MODULE &source = channel(0).stInModule;
+    auto choose = [&](u32 camera, u32 withFaces = 0, u32 count = 1) {
+        return host.send(HOST_CMD_DISP_SET_VI_DISP, 0,
+                         DISP_SRC_PRM{count, {camera}, {0}, {withFaces}});
+    };
+    auto showsPictures = [&] {
+        const u32 before = board::displayState(0).shownCount;
+        return waitUntil([&] { return board::displayState(0).shownCount > before + 2; });
+    };
+
+    // A source that is chosen first shows from the start on.
+    ASSERT_EQ(choose(0), 0);
+    EXPECT_EQ(source.started, 0U);
+    const auto whole = window(0, 0, 0, 600, 1024);
+    ASSERT_EQ(start(whole), 0);
+    EXPECT_TRUE(showsPictures());
+
+    const DUP_CHAN_HANDLE *first = source.pDupHandle;
+    ASSERT_EQ(choose(0, 1), 0);
+    EXPECT_EQ(source.pDupHandle, first) << "the same camera";
+    EXPECT_EQ(source.alg, 1U);
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
+    ASSERT_EQ(choose(1), 0);
+    EXPECT_EQ(source.addr, 1U);
+    EXPECT_TRUE(showsPictures());
+    EXPECT_EQ(g_stDspStatus.dupcnt, 1U) << "the first one is given back";
+
+    EXPECT_EQ(choose(0, 0, 3), -1);
+    EXPECT_EQ(source.addr, 0U) << "the first entry holds";
+    EXPECT_EQ(choose(9), -1);
+    EXPECT_EQ(source.enable, 0U);
+    EXPECT_EQ(g_stDspStatus.dupcnt, 0U);
+
+    board::failNext("hd_videoproc_set 13", 100);
+    EXPECT_EQ(choose(0), -1) << "can't be made ready";
+    board::failNext("hd_videoproc_set 13", 0);
+    EXPECT_EQ(source.enable, 0U);
+    EXPECT_EQ(g_stDspStatus.dupcnt, 0U);
+    ASSERT_EQ(choose(0), 0);
+    EXPECT_TRUE(showsPictures());
+
+    ASSERT_EQ(stop(0), 0);
+    EXPECT_EQ(source.enable, 1U);
+    ASSERT_EQ(start(whole), 0);
+    EXPECT_TRUE(showsPictures());
+}
+
+TEST_F(UsbCamera, IsShownMirroredOnDisplay0)
+{
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_USB_DISP, 0, 0U), -1);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_USB_DISP, 1, 1U), 0);
+    EXPECT_EQ(channel(0).stInModule.addr, 2U);
+    EXPECT_EQ(channel(0).stInModule.alg, 1U);
+    EXPECT_EQ(channel(0).mirror, 3U);
+    EXPECT_EQ(channel(0).crop.rect.width, 1600U);
+}
+
 // The host's thread starts, stops and mirrors while pictures come.
 TEST_F(DisplayChannels, BearsCommandsAmongPictures)
 {
