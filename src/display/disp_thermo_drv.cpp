@@ -41,17 +41,21 @@ bool fitsDevice(const SAL_CROP &rect, const DISP_DEV &dev, const char *name)
     return false;
 }
 
-/** A window of the device on the canvas, as the scaling unit takes it. */
-SAL_CROP placeOnCanvas(const SAL_CROP &rect, const DISP_DEV &dev, const DISP_CHN &chn,
-                       const Size &canvas)
+/** A window of the device on the canvas, in steps that the scaling unit can place. */
+SAL_CROP placeOnCanvas(const SAL_CROP &rect, const DISP_CHN &chn, const Size &canvas)
 {
-    const auto [x, y, w, h] =
-        dsp::placeInPicture(rect, chn.eVoDev, chn.rotate, dev.width, dev.height);
     // The unit leaves out an odd rest at the right and below.
-    const float scaleX = float(dsp::alignDown(canvas.width, 16)) / canvas.width;
-    const float scaleY = float(dsp::alignDown(canvas.height, 2)) / canvas.height;
-    return {dsp::alignDown(u32(x * scaleX), 4), dsp::alignDown(u32(y * scaleY), 2),
-            dsp::alignDown(u32(w * scaleX), 8), dsp::alignDown(u32(h * scaleY), 2)};
+    const Size used = {dsp::alignDown(canvas.width, 16), dsp::alignDown(canvas.height, 2)};
+    const float scaleX = float(used.width) / canvas.width;
+    const float scaleY = float(used.height) / canvas.height;
+    auto across = [&](u32 v, u32 step) { return dsp::alignDown(u32(v * scaleX), step); };
+    auto down = [&](u32 v) { return dsp::alignDown(u32(v * scaleY), 2); };
+    const auto [x, y, w, h] = rect;
+    if (chn.rotate % 2 == 1) // the device's height is the canvas's width
+        return dsp::placeInPicture({down(x), across(y, 4), down(w), across(h, 8)}, chn.eVoDev,
+                                   chn.rotate, used.height, used.width);
+    return dsp::placeInPicture({across(x, 4), down(y), across(w, 8), down(h)}, chn.eVoDev,
+                               chn.rotate, used.width, used.height);
 }
 
 /** A rectangle counts only while its picture is shown. */
@@ -67,13 +71,13 @@ i32 Disp_drvThermoCheckPrm(const DISP_DEV &dev, const DISP_CHN &chn, const DISP_
         const SAL_CROP rect = {prm.thermoX, prm.thermoY, prm.thermoW, prm.thermoH};
         if (!fitsDevice(rect, dev, "thermo"))
             return -1;
-        thermal = placeOnCanvas(rect, dev, chn, canvas);
+        thermal = placeOnCanvas(rect, chn, canvas);
     }
     if (prm.showType != DISP_THERMO_SHOW_THERMAL) {
         const SAL_CROP rect = {prm.wlX, prm.wlY, prm.wlW, prm.wlH};
         if (!fitsDevice(rect, dev, "wl"))
             return -1;
-        live = placeOnCanvas(rect, dev, chn, canvas);
+        live = placeOnCanvas(rect, chn, canvas);
     }
     return 0;
 }

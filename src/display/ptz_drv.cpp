@@ -91,7 +91,12 @@ i32 PTZ_drvInQueueProcess(DISP_CHN &chn)
 i32 PTZ_drvInBindProcess(DISP_CHN &chn)
 {
     constexpr u32 pauseMs = 30;
-    const auto [x, y, width, height] = chn.ptz.crop.rect;
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source))
+        return -1;
+    // The channel crops before it turns.
+    const auto [x, y, width, height] = dsp::turnWindow(
+        chn.ptz.crop.rect, {source.width, source.height}, (4 - dsp::turnsToUpright(source)) % 4);
     const DUP_CROP_ATTR crop = {
         .mode = 1, .x = x, .y = y, .width = width, .height = height, .start = 1};
     const DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN_CROP, &crop};

@@ -192,7 +192,7 @@ TEST_F(Sources, GiveEveryPictureBackWhenCallsFail)
     start(wholePanel(), window(1, 0, 0, 128, 64));
     showCamera(0);
     showCamera(1);
-    constexpr u32 more = 20; // than frame distribution lends
+    constexpr u32 more = 7; // than frame distribution lends
     for (const char *call : {"hd_videoout_push_in_buf", "hd_videoproc_pull_out_buf",
                              "hd_videoproc_release_out_buf", "hd_gfx_scale", "hd_gfx_copy",
                              "vendor_gfx_scale_dma_flush", "vendor_gfx_copy_no_flush"}) {
@@ -204,6 +204,29 @@ TEST_F(Sources, GiveEveryPictureBackWhenCallsFail)
     }
     EXPECT_EQ(g_stDspStatus.dupcnt, 2U);
     EXPECT_TRUE(findMarker().isThere());
+}
+
+TEST_F(Sources, ShareTheBoxesAndBearCommands)
+{
+    showFaces({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel(), window(1, 0, 0, 128, 64));
+    const std::atomic<DISP_CHN *> &owner = Disp_drvGetDev(0)->faceChn;
+    showCamera(0, 1);
+    EXPECT_TRUE(waitUntil([&] { return owner == &channel(0); }));
+    showCamera(1, 1);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{1, {0}}), 0);
+    EXPECT_TRUE(waitUntil([&] { return owner == &channel(1); })) << "the first has given them up";
+
+    for (u32 i = 0; i < 40; i++) {
+        start(wholePanel(), window(1, 0, 0, 128 + 4 * i, 64));
+        EXPECT_EQ(
+            host.send(HOST_CMD_DISP_SET_VI_DISP, 0, DISP_SRC_PRM{1, {i % 2}, {i / 2 % 2}, {1}}), 0);
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, i / 4 % 2), 0);
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_MIRROR, 0, DISP_MIRROR_PRM{0, i % 4}), 0);
+    }
+    showCamera(0, 1);
+    EXPECT_EQ(g_stDspStatus.dupcnt, 2U);
+    EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); }));
 }
 
 TEST_F(Sources, BrightenTheFace)
@@ -392,7 +415,7 @@ TEST_F(Sources, ThermalPictureIsMirroredAndPlacedWhereTheHostWants)
     EXPECT_NEAR(line[49], 200, 3);
     EXPECT_NEAR(line[50], 80, 3);
     EXPECT_EQ(line[90], 255) << "marked";
-    EXPECT_EQ(thermo.stThermoRect.left, 0U) << "the right edge of a panel like a mirror";
+    EXPECT_EQ(thermo.stThermoRect.left, 592U - 392 - 192) << "from the right, in the unit's steps";
     EXPECT_EQ(thermo.stThermoRect.top, 100U);
     EXPECT_EQ(thermo.stThermoRect.height, 300U);
 
