@@ -47,7 +47,7 @@ i32 setBinding(DISP_CHN *chn, u32 bind)
     }
     DISP_HAL_DEV_PRM dev = {};
     if (Disp_halGetVoDevPrm(chn->voDev, &dev) != 0) {
-        LOG_ERROR("Disp_halGetVoDevPrm error !voDev:%d", chn->voDev);
+        LOG_ERROR("%s error !voDev:%d", bind ? "status" : "Disp_halGetVoDevPrm", chn->voDev);
         return -1;
     }
     const DUP_BIND_PRM prm = {

@@ -19,6 +19,7 @@
 #include "dsp/display.h"
 #include "face/dfr_buffer.h"
 #include "picture/bmp.h"
+#include "platform/heap.h"
 #include "playback/vdec_tsk.h"
 #include "system/status.h"
 #include "tests/support/test_frame.h"
@@ -204,6 +205,36 @@ TEST_F(Sources, GiveEveryPictureBackWhenCallsFail)
     }
     EXPECT_EQ(g_stDspStatus.dupcnt, 2U);
     EXPECT_TRUE(findMarker().isThere());
+}
+
+TEST_F(Sources, CostNoMoreThanTheyHaveTo)
+{
+    constexpr u32 pictures = 20;
+    auto graphicsCalls = [] {
+        u32 count = 0;
+        for (const char *call : {"hd_gfx_scale", "hd_gfx_copy", "vendor_gfx_scale_dma_flush",
+                                 "vendor_gfx_copy_no_flush"})
+            count += board::callCount(call);
+        return count;
+    };
+    auto callsForEach = [&] {
+        auto shown = [] { return board::displayState(0).shownCount; };
+        const u32 first = shown();
+        EXPECT_TRUE(waitUntil([&] { return shown() > first + 2; })); // has its frames
+        const u32 begin = shown(), calls = graphicsCalls(), memory = SAL_memTotalLen();
+        EXPECT_TRUE(waitUntil([&] { return shown() >= begin + pictures; }));
+        EXPECT_EQ(SAL_memTotalLen(), memory);
+        return float(graphicsCalls() - calls) / (shown() - begin);
+    };
+    show({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel());
+    showCamera();
+    EXPECT_EQ(callsForEach(), 0) << "the camera's own pictures are shown";
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 1U), 0);
+    EXPECT_NEAR(callsForEach(), 1, 0.2) << "cut out";
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
+    start(window(0, 0, 0, 200, 200));
+    EXPECT_NEAR(callsForEach(), 1, 0.2) << "placed";
 }
 
 TEST_F(Sources, ShareTheBoxesAndBearCommands)
@@ -418,6 +449,14 @@ TEST_F(Sources, ThermalPictureIsMirroredAndPlacedWhereTheHostWants)
     EXPECT_EQ(thermo.stThermoRect.left, 592U - 392 - 192) << "from the right, in the unit's steps";
     EXPECT_EQ(thermo.stThermoRect.top, 100U);
     EXPECT_EQ(thermo.stThermoRect.height, 300U);
+
+    const std::vector<u8> odd = makeBmp(131, 37, 80, 200);
+    DISP_THERMO_PRM next = good;
+    next.uiAddr = odd.data();
+    next.uiSize = odd.size();
+    host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, next);
+    EXPECT_EQ(frame.width, 128U);
+    EXPECT_NEAR(frame.virAddr[0][35 * frame.stride[0]], 200, 3);
 
     auto isRefused = [&](auto change) {
         DISP_THERMO_PRM prm = good;
