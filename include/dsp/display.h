@@ -14,10 +14,10 @@ enum DISP_HOST_CMD : u32 {
     HOST_CMD_DISP_SET_VDEC_DISP = 0x80040007, // DISP_SRC_PRM
     HOST_CMD_DISP_DRAW_CORNER = 0x80040008,
     HOST_CMD_DISP_SET_CSC = 0x80040009,
-    HOST_CMD_DISP_FB_MMAP = 0x8004000A,
+    HOST_CMD_DISP_FB_MMAP = 0x8004000A, // HAL_FB_ATTR
     HOST_CMD_DISP_FB_UMAP = 0x8004000B,
-    HOST_CMD_DISP_FB_FRESH = 0x8004000C,
-    HOST_CMD_DISP_FB_SNAP = 0x8004000D,
+    HOST_CMD_DISP_FB_FRESH = 0x8004000C, // DISP_FB_FRESH_PRM
+    HOST_CMD_DISP_FB_SNAP = 0x8004000D,  // writes what the framebuffer shows into BMP files
     HOST_CMD_DISP_SET_NOSIGNAL = 0x8004000F,
     HOST_CMD_DISP_SET_VIDEO_OUT = 0x80040010,
     HOST_CMD_DISP_SET_PTZ = 0x80040011,
@@ -52,3 +52,31 @@ struct DISP_SRC_PRM {
     u32 alg[16];   // not 0: with face frames
 };
 static_assert(sizeof(DISP_SRC_PRM) == 196);
+
+/**
+ * Memory into which the host draws, 32 bits a pixel: framebuffer 0 is its user interface,
+ * framebuffer 1 its mouse cursor.
+ */
+struct HAL_FB_ATTR {
+    struct Entry {
+        u32 reserved0[3];
+        u32 width;
+        u32 height;
+        u32 reserved20;
+        u32 bitsPerPixel;
+        u32 appVirAddr; // the last three are filled by the library: here the host draws
+        u32 reserved32;
+        u32 devPhyAddr;
+        u32 appPhyAddr;
+    };
+    u32 count; // 1 or 2; all entries change the same framebuffer, so the last one holds
+    Entry entries[2];
+};
+static_assert(sizeof(HAL_FB_ATTR) == 92);
+
+/** Puts what the host has drawn on the screen; of a cursor only that the record is there counts. */
+struct DISP_FB_FRESH_PRM {
+    u32 reserved0;
+    u32 rotate; // clockwise quarter turns, 0 to 3
+};
+static_assert(sizeof(DISP_FB_FRESH_PRM) == 8);

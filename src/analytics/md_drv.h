@@ -1,10 +1,123 @@
-// Motion detection in the cameras' pictures.
+// Motion detection in the cameras' pictures: its state, and the operations of its channels. Called
+// by md_tsk, capture, the metadata packers and the debug overlay.
 #pragma once
 
-#include "dsp/types.h"
+#include <pthread.h>
+
+#include <atomic>
+
+#include "board/soc/analytics.h"
+#include "dsp/analytics.h"
+#include "platform/frame.h"
+#include "platform/mutex.h"
+#include "vproc/dup_chan.h"
+
+constexpr u32 MD_CHN_MAX = 2; // the visible and the infrared camera
+constexpr u32 MD_LEVELS = 7;
+
+enum MD_ALG_TYPE : u32 {
+    MD_ALG_NONE,
+    MD_ALG_SENSOR, // the sensor's own detector
+    MD_ALG_SMD,
+    MD_ALG_MTD, // the motion library
+};
+
+/** The steps of a channel, for the status table. */
+enum MD_STATUS : u32 {
+    MD_STATUS_INITIALISED,
+    MD_STATUS_CREATED,
+    MD_STATUS_STARTED,
+    MD_STATUS_CYCLE,
+    MD_STATUS_WORKS,
+    MD_STATUS_AWAITS_FRAME,
+    MD_STATUS_HAS_FRAME,
+    MD_STATUS_IN_LIBRARY,
+    MD_STATUS_IS_COMPARED,
+    MD_STATUS_IN_CALLBACK,
+    MD_STATUS_HAS_REPORTED,
+    MD_STATUS_FRAME_RETURNED,
+    MD_STATUS_STOPPED,
+};
+
+/** A camera's detection on the sensor. Written by its thread, read by tables. */
+struct MD_SENSOR_INFO {
+    u32 level;
+    u32 result;         // the sensor's last motion word
+    DATE_TIME switched; // last start or stop
+    u32 curStatus;      // MD_STATUS
+    u32 debug;
+    u32 saveYuv; // nothing is saved
+    u32 mark;    // steps passed in this cycle
+};
+
+struct MTD_ALG_CTX {
+    void *handle;
+    MTD_SIZE size;
+    MTD_PICTURES pictures;
+    u32 level; // 0 the most sensitive, to 6
+};
+static_assert(sizeof(MTD_ALG_CTX) == 56);
+
+/** A camera's detection in its pictures. */
+struct MD_DEV_INFO {
+    std::atomic<u32> created;
+    std::atomic<u32> enable;
+    MTD_ALG_CTX *alg; // NULL until the first level or start
+    DUP_CHAN_HANDLE *DupHandle;
+    i32 (*proc)(u32 chan, const u8 *luma);
+    u32 interval;
+    u32 runCnt; // pictures since the last start
+    u32 result; // blocks that moved in the newest picture
+    DATE_TIME createTime;
+    DATE_TIME enableTime; // last start or stop
+    u32 curStatus;        // MD_STATUS
+    u32 debug;
+    u32 saveYuv;
+    u32 mark; // steps passed in this cycle
+    pthread_t thread;
+    SAL_FRAME_BUF frame;
+    u64 lastPicture;    // microseconds; 0: the next picture has none before it
+    SAL_MUTEX *prmLock; // of level, start and stop
+    SAL_MUTEX *frmLock; // held while a picture is out; taken after prmLock
+};
+
+struct MD_DRV_CTRL {
+    SAL_MUTEX *lock; // of sensorEnable
+    u32 algType;     // MD_ALG_TYPE
+    pthread_t sensorThread;
+    u32 sensorEnable; // for both cameras
+    MD_SENSOR_INFO sensor[MD_CHN_MAX];
+    MD_DEV_INFO dev[MD_CHN_MAX];
+    std::atomic<u32> lastCbTime; // milliseconds, of the last event
+    i32 dayOrNight;              // 0 night
+};
+
+/** What streams tell about motion. */
+struct MD_RET_PRM {
+    float values[2];
+    u32 count; // always 0
+    struct {
+        u32 words[4];
+    } records[30];
+    char type[32];
+};
 
 extern "C" {
-// While the lock is held, motion detection takes no frame of the camera.
+/** The least measure of a moving block, by level. */
+extern const u32 uiMtdAlgLevel[MD_LEVELS];
+
+i32 Md_drvInit();
+MD_DRV_CTRL *Mtd_drvGetDrvCtrl();
+i32 ZorMd_drvGetMdRetPrm(MD_RET_PRM *prm);
+
+// While the lock is held, motion detection takes no frame of the camera. On a board without motion
+// detection there is nothing to lock: 0.
+i32 ZorMd_drvFrmDemuxCreate(u32 chan);
 i32 ZorMd_drvFrmDemuxLock(u32 chan);
 i32 ZorMd_drvFrmDemuxUnlock(u32 chan);
+
+i32 ZorMd_drvCreate(u32 chan);
+i32 ZorMd_drvSetPrm(u32 chan, const MD_PARAM *prm);
+i32 ZorMd_drvStart(u32 chan); // one channel runs at a time
+i32 ZorMd_drvStop(u32 chan);
 }

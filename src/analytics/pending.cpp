@@ -8,6 +8,11 @@
 
 LOG_SOURCE("DSP", "pending");
 
+MD_DRV_CTRL *Mtd_drvGetDrvCtrl()
+{
+    static MD_DRV_CTRL ctrl;
+    return &ctrl;
+}
 ACCEPTS(Md_tskInit)
 ACCEPTS(ZorMd_drvFrmDemuxLock, u32)
 ACCEPTS(ZorMd_drvFrmDemuxUnlock, u32)
@@ -15,7 +20,13 @@ REFUSES(Md_CmdStart, u32, u32)
 REFUSES(Md_CmdStop, u32, u32)
 REFUSES(Md_CmdSetPrm, u32, void *)
 HAS_NO_SHELL(Md_drvProcProcess, Md_drvHelpInfo, Md_tskGetFuncitonList)
-REFUSES(Cd_drvCtrl, u32, void *)
+
+CD_DRV_CTRL *Cd_drvGetDrvCtrl()
+{
+    static CD_DRV_CTRL ctrl;
+    return &ctrl;
+}
+REFUSES(Cd_drvCtrl, u32, const CD_CTRL_PARAM *)
 
 ACCEPTS(Qr_tskInit)
 REFUSES(Qr_CmdStart, u32, void *)

@@ -1,8 +1,11 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
+#include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 
 LOG_SOURCE("DSP", "pending");
+
+VDEC_DRV_STATUS g_stVdecDrvStatus;
 
 ACCEPTS(Vdec_tskModuleInit)
 REFUSES(Vdec_tskHostDecStart, u32, u32, void *)

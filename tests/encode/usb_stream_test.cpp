@@ -28,6 +28,8 @@ protected:
         pools.recPool.TotalLen = 2 * ringSize;
     }
 
+    ~UsbStream() override { host.send(HOST_CMD_STOP_ENCODE, 2); } // before its rings go
+
     i32 start(USB_ENC_POOL_PARA &record) { return host.send(HOST_CMD_START_USB_ENCODE, 0, record); }
     i32 stop() { return host.send(HOST_CMD_STOP_USB_ENCODE, 0, pools); }
 

@@ -280,6 +280,31 @@ public:
         avcodec_free_context(&decoder);
         return pictures;
     }
+
+    test::BmpPicture decodeBmp(std::span<const u8> file) override
+    {
+        AVCodecContext *decoder = avcodec_alloc_context3(avcodec_find_decoder(AV_CODEC_ID_BMP));
+        avcodec_open2(decoder, nullptr, nullptr);
+        AVPacket *packet = av_packet_alloc();
+        AVFrame *frame = av_frame_alloc();
+        av_new_packet(packet, static_cast<int>(file.size()));
+        memcpy(packet->data, file.data(), file.size());
+        test::BmpPicture picture = {};
+        if (avcodec_send_packet(decoder, packet) == 0 &&
+            avcodec_receive_frame(decoder, frame) == 0) {
+            picture.width = static_cast<u32>(frame->width);
+            picture.height = static_cast<u32>(frame->height);
+            for (int row = 0; row < frame->height; row++) {
+                const auto *line =
+                    reinterpret_cast<const u32 *>(frame->data[0] + row * frame->linesize[0]);
+                picture.pixels.insert(picture.pixels.end(), line, line + frame->width);
+            }
+        }
+        av_frame_free(&frame);
+        av_packet_free(&packet);
+        avcodec_free_context(&decoder);
+        return picture;
+    }
 };
 
 } // namespace

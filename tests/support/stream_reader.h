@@ -23,6 +23,13 @@ struct DecodedPicture {
     std::vector<u8> luma; // rows without padding
 };
 
+/** A BMP file, top row first. */
+struct BmpPicture {
+    u32 width;
+    u32 height;
+    std::vector<u32> pixels; // 0xAARRGGBB; of files without alpha AA counts for nothing
+};
+
 /** An MP4 film. */
 struct Film {
     struct Track {
@@ -55,6 +62,8 @@ public:
 
     virtual std::vector<DecodedPicture> decode(const std::vector<StreamPacket> &packets,
                                                VIDEO_ENC_TYPE codec) = 0;
+
+    virtual BmpPicture decodeBmp(std::span<const u8> file) = 0;
 };
 
 StreamReader &streamReader();
