@@ -15,8 +15,11 @@
 #include "dsp/dsp.h"
 #include "dsp/system.h"
 #include "snapshots.h"
+#include "sound.h"
 #include "streams.h"
 #include "text.h"
+#include "visitors.h"
+#include "watch.h"
 
 namespace {
 
@@ -28,7 +31,13 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
                 static_cast<REC_IF_INFO *>(data)->length);
     else if (info->type == STREAM_ELEMENT_JPEG_PIC)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
-    else
+    else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
+        Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
+    else if (info->type == STREAM_ELEMENT_FD_RESULT)
+        showFaces(*static_cast<DFR_FD_RESULT *>(data));
+    else if (info->type == STREAM_ELEMENT_FR_RESULT)
+        greet(*static_cast<DFR_1VN_RESULT *>(data));
+    else if (!takeWatchEvent(*info, data))
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
 }
@@ -79,6 +88,7 @@ int main(int argc, char **argv)
     }
     std::string folder = argc > 2 ? argv[2] : "";
     Streams streams(*para, folder);
+    Sound sound(*para, folder);
     bringFont(*para);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
@@ -88,10 +98,14 @@ int main(int argc, char **argv)
     u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
     startCameras(cameras);
     showTime();
+    startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
         takeSnapshot(chan, streams.isUpright(chan), folder);
     }
+    awaitVisitors(*para);
+    sound.startTalk();
+    sound.ring();
 
     using Clock = std::chrono::steady_clock;
     auto start = Clock::now();
@@ -99,12 +113,16 @@ int main(int argc, char **argv)
     while (Clock::now() < start + std::chrono::seconds(seconds) &&
            sigtimedwait(&ctrlC, nullptr, &pause) != SIGINT) {
         streams.drain();
+        sound.drain();
         SoftDog_tskProc();
     }
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
+    stopWatching();
+    sound.stopTalk();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
+    printWatched();
 
     // The last call of all: it ends the process when face recognition is running.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);

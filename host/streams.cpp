@@ -19,13 +19,17 @@ struct StreamKind {
     ENCODER_RESOLUTION resolution;
     u32 bitRate;
     u32 frameRate;
+    u32 content;
 };
+
+// Players take the sound in program streams for MPEG audio, which it is not.
+constexpr u32 picturesOnly = 0;
 
 constexpr StreamKind kinds[] = {
     {"main", "ps", HOST_CMD_SET_ENCODE_PARAM, HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE,
-     ENCODER_RES_720X1280, 2'000'000, 15},
+     ENCODER_RES_720X1280, 2'000'000, 15, picturesOnly},
     {"sub", "h264", HOST_CMD_SET_SUB_ENCODE_PARAM, HOST_CMD_START_SUB_ENCODE,
-     HOST_CMD_STOP_SUB_ENCODE, ENCODER_RES_640X480, 600'000, 25},
+     HOST_CMD_STOP_SUB_ENCODE, ENCODER_RES_640X480, 600'000, 25, ENCODER_STREAM_AUDIO_VIDEO},
 };
 
 /** What a ring has taken since the last time, up to the writer's index. */
@@ -78,7 +82,7 @@ void Streams::start(u32 chan)
     for (const StreamKind &kind : kinds) {
         ENCODER_PARAM param =
             {}; // zeros: H.264, the camera's frame rate, a key frame each 2 seconds
-        param.streamType = ENCODER_STREAM_AUDIO_VIDEO;
+        param.streamType = kind.content;
         param.resolution = kind.resolution;
         param.bps = kind.bitRate;
         param.fps = kind.frameRate;
@@ -89,6 +93,13 @@ void Streams::start(u32 chan)
         }
         if (SendCmdToDsp(kind.start, chan, 0, nullptr) != 0)
             fprintf(stderr, "camera %u: the %s stream does not start\n", chan, kind.name);
+    }
+    if (chan == 0) {
+        // Players that know these packets draw a frame and a text at each face.
+        VENC_PRIV_PRM faces = {};
+        faces.type = VENC_PRIV_PACKETS;
+        faces.value = 1;
+        SendCmdToDsp(HOST_CMD_SET_ENCODE_PRIV_PARAM, chan, 0, &faces);
     }
 }
 

@@ -1,6 +1,6 @@
 // Host commands for audio, speech and voiceprint.
 #include "audio/audio_tsk.h"
-#include "dsp/audio.h"
+#include "audio/speech_tsk.h"
 #include "platform/log.h"
 #include "system/command_groups.h"
 #include "system/command_table.h"
@@ -10,7 +10,6 @@ LOG_SOURCE("DSP", "audio_hostcmd");
 namespace {
 
 using dsp::call;
-using dsp::callOnFirst;
 
 /** Fails also when it has recorded: hosts know the command so. */
 i32 startRecord(u32 chan, void *param)
@@ -26,13 +25,13 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_START_AUDIO_PLAY_BACK, call<FUN_HOST_CMD_START_AUDIO_PLAY_BACK>},
     {HOST_CMD_STOP_AUDIO_PLAY_BACK, call<FUN_HOST_CMD_STOP_AUDIO_PLAY_BACK>},
     {HOST_CMD_START_AUDIO_RECORD, startRecord},
-    {HOST_CMD_SET_AI_VOLUME, callOnFirst<FUN_HOST_CMD_SET_AI_VOLUME>},
-    {HOST_CMD_SET_AO_VOLUME, callOnFirst<FUN_HOST_CMD_SET_AO_VOLUME>},
+    {HOST_CMD_SET_AI_VOLUME, call<FUN_HOST_CMD_SET_AI_VOLUME>},
+    {HOST_CMD_SET_AO_VOLUME, call<FUN_HOST_CMD_SET_AO_VOLUME>},
     {HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, call<FUN_HOST_CMD_SET_MANAGE_TALKTO_RESIDENT>},
     {HOST_CMD_SET_DOOR_TALKTO_RESIDENT, call<FUN_HOST_CMD_SET_DOOR_TALKTO_RESIDENT>},
     {0x80050016, dsp::refuse},
-    {HOST_CMD_SET_AI_VOLUMETEST, callOnFirst<FUN_HOST_CMD_SET_AI_VOLUMETEST>},
-    {HOST_CMD_SET_AO_VOLUMETEST, callOnFirst<FUN_HOST_CMD_SET_AO_VOLUMETEST>},
+    {HOST_CMD_SET_AI_VOLUMETEST, call<FUN_HOST_CMD_SET_AI_VOLUMETEST>},
+    {HOST_CMD_SET_AO_VOLUMETEST, call<FUN_HOST_CMD_SET_AO_VOLUMETEST>},
     {HOST_CMD_SET_TTS_PARAM, call<FUN_HOST_CMD_SET_TTS_PARAM>},
 
     {HOST_CMD_START_SPEECH_RECOG, call<FUN_HOST_CMD_START_SPEECH_RECOG>},

@@ -153,8 +153,8 @@ struct AUDIO_RANK {
 
 /**
  * The ring (a clip or a list of pieces) and the speech of a channel. Whoever starts one decides by
- * their ranks and takes over within one hold of the lock. Behind it, without the lock, come
- * Audio_ttsInterrupt, if ttsActive was 1, and dsp::tellPlayEnd for the ring that was cut off.
+ * their ranks and takes over within one hold of the lock. When a ring has, there follow without the
+ * lock Audio_ttsInterrupt, if ttsActive was 1, and dsp::tellPlayEnd for the ring that was cut off.
  */
 struct AUDIO_RING {
     std::mutex lock;
@@ -247,7 +247,7 @@ constexpr u32 audioFrameBytes(u32 sampleRate)
     return sampleRate / AUDIO_FRAMES_PER_SECOND * 2;
 }
 
-/** Whether the host has asked for the channel before DSP-init. */
+/** Whether the channel exists: the host has asked for it before DSP-init. */
 inline bool hasAudioChannel(u32 chan)
 {
     return chan < g_stAudioDrvStatus.stAudAttr.chnNum;

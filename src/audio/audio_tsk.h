@@ -1,4 +1,4 @@
-// Audio: start-up and host commands, also those of speech and voiceprint.
+// Audio: start-up and host commands. Those of speech and voiceprints: speech_tsk.h.
 #pragma once
 
 #include "dsp/audio.h"
@@ -6,37 +6,24 @@
 
 extern "C" {
 i32 Audio_tskInit();
+/** Before the host's pools are closed: no more sound goes there until the next start. */
+i32 Audio_tskDeInit();
 i32 Audio_CmdSetPrm(u32 dev, u32 stream, const ENCODER_PARAM *prm); // packing of a stream's audio
 
-i32 FUN_HOST_CMD_TEST(u32 chan, const AUDIO_TEST_PRM *prm);
+i32 FUN_HOST_CMD_TEST(const AUDIO_TEST_PRM *prm);
 i32 FUN_HOST_CMD_SET_AUDIO_LOOPBACK(u32 chan, const AUDIO_LOOPBACK_PRM *prm);
 i32 FUN_HOST_CMD_SET_TALKBACK(u32 chan, const AUDIO_ENABLE_PRM *prm);
 i32 FUN_HOST_CMD_START_AUDIO_PLAY_BACK(u32 chan, AUDIO_PLAY_PRM *prm);
 i32 FUN_HOST_CMD_STOP_AUDIO_PLAY_BACK(u32 chan);
 i32 FUN_HOST_CMD_START_AUDIO_RECORD(u32 chan, const AUDIO_RECORD_PRM *prm);
-i32 FUN_HOST_CMD_SET_AI_VOLUME(u32 chan, const AUDIO_AI_VOLUME *prm);
-i32 FUN_HOST_CMD_SET_AO_VOLUME(u32 chan, const AUDIO_AO_VOLUME *prm);
-i32 FUN_HOST_CMD_SET_MANAGE_TALKTO_RESIDENT(u32 chan, const AUDIO_ENABLE_PRM *prm);
-i32 FUN_HOST_CMD_SET_DOOR_TALKTO_RESIDENT(u32 chan, const AUDIO_BRIDGE_PRM *prm);
-i32 FUN_HOST_CMD_SET_AI_VOLUMETEST(u32 chan, const AUDIO_GAIN_TEST *prm);
-i32 FUN_HOST_CMD_SET_AO_VOLUMETEST(u32 chan, const AUDIO_GAIN_TEST *prm);
-i32 FUN_HOST_CMD_SET_TTS_PARAM(u32 chan, const AUDIO_TTS_PRM *prm);
+i32 FUN_HOST_CMD_SET_MANAGE_TALKTO_RESIDENT(const AUDIO_ENABLE_PRM *prm);
+i32 FUN_HOST_CMD_SET_DOOR_TALKTO_RESIDENT(const AUDIO_BRIDGE_PRM *prm);
 
-i32 FUN_HOST_CMD_START_SPEECH_RECOG();
-i32 FUN_HOST_CMD_SET_SPEECH_RECOG_PARAM(const void *prm); // one of two records, by the board
-i32 FUN_HOST_CMD_STOP_SPEECH_RECOG();
-
-i32 FUN_HOST_CMD_START_DVPR_REGIST(void *number); // not an address
-i32 FUN_HOST_CMD_STOP_DVPR_REGIST();
-i32 FUN_HOST_CMD_START_DVPR_RECOG(void *number); // not an address
-i32 FUN_HOST_CMD_SET_DVPR_REGISTER_PRM(const DVPR_REGISTER_PRM *prm);
-i32 FUN_HOST_CMD_STOP_DVPR_RECOG();
-i32 FUN_HOST_CMD_DVPR_MODEL_COMPARE(DVPR_COMPARE_PRM *prm);
-i32 FUN_HOST_CMD_SET_DVPR_KEYWORD(const DVPR_KEYWORD *prm);
-i32 FUN_HOST_CMD_START_DVPR_DATA_IMPORT_REGIST(const DVPR_IMPORT_PRM *prm);
-i32 FUN_HOST_CMD_DVPR_MODEL_CHECK(DVPR_CHECK_PRM *prm);
-i32 FUN_HOST_CMD_DVPR_GET_VERSION(DVPR_VERSION *prm);
-i32 FUN_HOST_CMD_SET_DVPR_REGIST_REST();
+// Their records name the device.
+i32 FUN_HOST_CMD_SET_AI_VOLUME(const AUDIO_AI_VOLUME *prm);
+i32 FUN_HOST_CMD_SET_AO_VOLUME(const AUDIO_AO_VOLUME *prm);
+i32 FUN_HOST_CMD_SET_AI_VOLUMETEST(const AUDIO_GAIN_TEST *prm);
+i32 FUN_HOST_CMD_SET_AO_VOLUMETEST(const AUDIO_GAIN_TEST *prm);
 
 i32 FUN_HOST_CMD_START_AUDIO_MIX(u32 chan);
 i32 FUN_HOST_CMD_STOP_AUDIO_MIX(u32 chan);

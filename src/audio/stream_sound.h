@@ -19,3 +19,12 @@ i32 Audio_drvDecPreviewStop(u32 chan);
 /** 0 taken, 2 no room: try again later; else -1. */
 i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame);
 }
+
+namespace dsp {
+
+/** Plays the stream of a channel on this output. */
+void playStreamSound(u32 chan, u32 output);
+/** Ends it; what waits is never heard. */
+void endStreamSound(u32 chan);
+
+} // namespace dsp

@@ -9,6 +9,7 @@
 #include "encode/venc_mp4.h"
 #include "pack/cipher_drv.h"
 #include "pack/mux.h"
+#include "pack/vca_venc.h"
 #include "pack/video_codec.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -236,6 +237,29 @@ i32 dsp::createMp4Packer(u32 dev, u32 sub, u32 *handle)
     }
     *handle = packer.handle;
     return 0;
+}
+
+void dsp::packFaces(const VENC_CHN &chn)
+{
+    const VENC_PACKERS &packers = chn.packers;
+    auto pools = findStreamPools(chn.DevChan, chn.SubChan);
+    if (!pools)
+        return;
+    const VCA_VENC_PICTURE picture = {
+        .packChan = chn.slot,
+        .devChan = chn.DevChan,
+        .subChan = chn.SubChan,
+        .width = chn.frame.width,
+        .height = chn.frame.height,
+        .timeStamp = chn.frame.timeStamp,
+        .hasRtp = packers.rtpFlag && pools->net->TotalLen,
+        .hasPs = packers.psFlag && pools->rec->TotalLen,
+        .rtpHandle = packers.rtpHandle,
+        .psHandle = packers.psHandle,
+        .outBuf = packers.outBuf,
+        .outBufSize = packers.outBufSize,
+    };
+    Vca_vencMakeAlgPack(&picture);
 }
 
 i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)

@@ -2,6 +2,7 @@
 #include <atomic>
 #include <cstdio>
 
+#include "audio/audio_tsk.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
 #include "encode/jpeg_tsk.h"
@@ -65,6 +66,7 @@ i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
 /** With running face engines the process ends here. */
 i32 FUN_HOST_CMD_DSP_DEINIT(u32, void *)
 {
+    Audio_tskDeInit();
     dsp::closeSharedRings();
     Dfr_tskDeInit();
     Jpeg_tskDeInit();

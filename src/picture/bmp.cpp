@@ -21,25 +21,6 @@ using dsp::Rgb;
 constexpr u32 infoHeaderSize = 40;
 constexpr u32 pixelsPerMetre = 3780;
 
-/** Begins a file; returns where its pixels go. */
-u8 *writeHeader(u8 *bmp, u32 width, u32 height, u32 bytesPerPixel)
-{
-    BmpHeader header = {};
-    header.type = dsp::bmpType;
-    header.imageSize = width * height * bytesPerPixel;
-    header.fileSize = header.imageSize + sizeof(header);
-    header.dataOffset = sizeof(header);
-    header.infoSize = infoHeaderSize;
-    header.width = static_cast<i32>(width);
-    header.height = static_cast<i32>(height);
-    header.planes = 1;
-    header.bitCount = static_cast<u16>(bytesPerPixel * 8);
-    header.xPixelsPerMetre = pixelsPerMetre;
-    header.yPixelsPerMetre = pixelsPerMetre;
-    memcpy(bmp, &header, sizeof(header));
-    return bmp + sizeof(header);
-}
-
 /** Where the pixels of a 24-bit picture lie. */
 struct BmpPixels {
     const u8 *firstRow; // the picture's bottom
@@ -148,7 +129,7 @@ i32 writeBmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, u32 ste
         rows = moveToEnd(rows, width, height, nv12 + size, isBottomFirst);
     // With pixels left out the picture shrinks, and only the header could reach rows that are still
     // to be read: so the file leaves the line one header late.
-    u8 *pixels = writeHeader(line, outWidth, outHeight, bytesPerPixel);
+    u8 *pixels = dsp::writeBmpHeader(line, outWidth, outHeight, bytesPerPixel);
     u8 *out = nv12;
     const u32 rowSize = outWidth * bytesPerPixel;
     for (u32 i = 0; i < outHeight; i++, out += rowSize) {
@@ -199,6 +180,24 @@ dsp::BmpHeader dsp::readBmpHeader(std::span<const u8> bmp)
     BmpHeader header = {};
     memcpy(&header, bmp.data(), std::min(bmp.size(), sizeof(header)));
     return header;
+}
+
+u8 *dsp::writeBmpHeader(u8 *bmp, u32 width, u32 height, u32 bytesPerPixel)
+{
+    BmpHeader header = {};
+    header.type = bmpType;
+    header.imageSize = width * height * bytesPerPixel;
+    header.fileSize = header.imageSize + sizeof(header);
+    header.dataOffset = sizeof(header);
+    header.infoSize = infoHeaderSize;
+    header.width = static_cast<i32>(width);
+    header.height = static_cast<i32>(height);
+    header.planes = 1;
+    header.bitCount = static_cast<u16>(bytesPerPixel * 8);
+    header.xPixelsPerMetre = pixelsPerMetre;
+    header.yPixelsPerMetre = pixelsPerMetre;
+    memcpy(bmp, &header, sizeof(header));
+    return bmp + sizeof(header);
 }
 
 i32 dsp::decodeBmp(std::span<const u8> bmp, std::span<u8> nv12, u32 *width, u32 *height)

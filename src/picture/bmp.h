@@ -65,6 +65,9 @@ static_assert(offsetof(BmpHeader, bitCount) == 28);
 /** The header, with zeros for what a short file lacks. */
 BmpHeader readBmpHeader(std::span<const u8> bmp);
 
+/** Begins a file whose rows have no gaps; answers where its pixels go. */
+u8 *writeBmpHeader(u8 *bmp, u32 width, u32 height, u32 bytesPerPixel);
+
 /** SAL_bmpPicDec with a limit: a picture that does not fit into `nv12` is refused. */
 i32 decodeBmp(std::span<const u8> bmp, std::span<u8> nv12, u32 *width, u32 *height);
 

@@ -97,6 +97,7 @@ i32 imageScaleBuffInit(SAL_FRAME_BUF *pInFrame, SAL_FRAME_BUF *pOutFrame)
     }
     if (allocBuffer(*pOutFrame, "JpegScaleOut", outputSize) != 0) {
         LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", outputSize);
+        HAL_memFree(pInFrame->phyAddr[0], pInFrame->virAddr[0]);
         return -1;
     }
     return 0;

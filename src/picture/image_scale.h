@@ -6,7 +6,7 @@
 #include "platform/frame.h"
 
 extern "C" {
-/** Allocates both frames for the life of the process: call it once. */
+/** Allocates both frames for the life of the process: call it until it has succeeded once. */
 i32 imageScaleBuffInit(SAL_FRAME_BUF *pInFrame, SAL_FRAME_BUF *pOutFrame);
 i32 imageScaleNV12Pre(const SAL_FRAME_BUF *pSrcFrame, SAL_FRAME_BUF *pDstFrame, u32 dstW, u32 dstH);
 i32 imageJpegScaleProc(const SAL_FRAME_BUF *pSrcFrame, const SAL_FRAME_BUF *pDstFrame);

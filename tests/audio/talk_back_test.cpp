@@ -1,8 +1,6 @@
 // Talk on its way from the microphone to the host's ring.
 #include <gtest/gtest.h>
 
-#include <complex>
-#include <numbers>
 #include <thread>
 
 #include "audio/signal/audio_volume.h"
@@ -12,36 +10,6 @@ namespace {
 
 constexpr u32 voiceHertz = 440, echoHertz = 1000;
 constexpr u32 unitBytes = 2 * TALKBACK_FRAME_SIZE;
-
-std::vector<i16> decode(AUDIO_ENC_TYPE codec, std::span<const u8> bytes)
-{
-    std::vector<u8> output(AUDIO_DEC_OUT_SIZE);
-    AUDIO_CODEC_HNDL decoder = {};
-    decoder.outAddr = output.data();
-    decoder.outSize = output.size();
-    decoder.enType = codec;
-    decoder.inAddr = bytes.data();
-    decoder.inLen = bytes.size();
-    Audio_DrvDecReister(&decoder, AUDIO_DEC_OTHER);
-    EXPECT_EQ(Audio_drvProcess(0, &decoder), 0);
-    auto *samples = reinterpret_cast<const i16 *>(output.data());
-    return {samples, samples + decoder.outLen / sizeof(i16)};
-}
-
-/** A tone in each tenth of a second: its amplitude, and the phase that it would have at the start.
- */
-std::vector<std::complex<double>> traceTone(std::span<const i16> samples, u32 hertz, u32 rate)
-{
-    std::vector<std::complex<double>> trace;
-    const u32 length = rate / 10;
-    for (u32 start = 0; start + length <= samples.size(); start += length) {
-        std::complex<double> sum;
-        for (u32 i = start; i < start + length; i++)
-            sum += std::polar<double>(samples[i], -2 * std::numbers::pi * hertz * i / rate);
-        trace.push_back(2.0 / length * sum);
-    }
-    return trace;
-}
 
 /** Plays a tone on the speaker, which the microphone hears too. */
 class Speaker {
@@ -97,17 +65,14 @@ TEST_P(TalkToHost, CarriesTheVoiceWithoutGapOrEcho)
         board::appendSound(board::SoundInput::Microphone,
                            test::tone(voiceHertz, AUDIO_DEVICE_RATE, 5 * AUDIO_DEVICE_RATE));
         host.beginTalk(talk.codec);
-        const std::vector<i16> heard = decode(talk.codec, host.hear(talk.bytes));
+        const std::vector<i16> heard = decodeTalk(talk.codec, host.hear(talk.bytes));
         host.microphone.stSdkTb.enable = 0;
 
         ASSERT_GT(heard.size(), talk.rate);
         const auto steady = std::span(heard).subspan(talk.rate * 2 / 5); // until then it may begin
-        const auto trace = traceTone(steady, voiceHertz, talk.rate);
-        level = std::abs(trace[0]);
+        level = test::strength(steady, voiceHertz, talk.rate);
         echo = test::strength(steady, echoHertz, talk.rate);
-        stray = 0;
-        for (const auto &part : trace)
-            stray = std::max(stray, std::abs(part - trace[0]) / level);
+        stray = test::unsteadiness(steady, voiceHertz, talk.rate);
     }
     EXPECT_LT(stray, talk.tolerance);
     EXPECT_NEAR(level, 80 * dsp::audioLevel(AUDIO_IN_8K, AUDIO_VOLUME_MAX), 600);
@@ -135,7 +100,7 @@ TEST(TalkToHostAgain, BeginsWithNothingOfTheLastTalk)
     EXPECT_TRUE(waitUntil([&] { return board::callCount("vendor_audiocap_get") > captured + 10; }));
 
     host.beginTalk(AUDIO_ENC_TYPE_AAC);
-    const std::vector<i16> heard = decode(AUDIO_ENC_TYPE_AAC, host.hear(3 * unitBytes));
+    const std::vector<i16> heard = decodeTalk(AUDIO_ENC_TYPE_AAC, host.hear(3 * unitBytes));
     EXPECT_FALSE(heard.empty());
     EXPECT_LT(test::strength(heard, oldHertz, AUDIO_TALK_RATE), 10);
 }

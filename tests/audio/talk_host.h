@@ -15,9 +15,9 @@
 #include "board/device/control.h"
 #include "platform/file.h"
 #include "system/soc_start.h"
+#include "tests/audio/talk_ring.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
-#include "tests/support/wait.h"
 
 /** A file that the library has written into its folder. */
 inline std::vector<u8> readDump(const std::string &name)
@@ -55,23 +55,7 @@ struct TalkHost : TestHost {
         microphone.stSdkTb.enType = codec;
         microphone.stSdkTb.enable = 1;
     }
-
-    /** Takes the next bytes of talk from the ring. */
-    std::vector<u8> hear(u32 count)
-    {
-        TALKBACK_POOL &pool = para.talkBackPool;
-        std::vector<u8> bytes;
-        while (bytes.size() < count) {
-            if (!waitUntil([&] { return std::atomic_ref(pool.DspWIdx) != pool.HostRIdx; })) {
-                ADD_FAILURE() << "silence after " << bytes.size() << " bytes";
-                break;
-            }
-            const u8 *frame = pool.out[pool.HostRIdx];
-            bytes.insert(bytes.end(), frame, frame + TALKBACK_FRAME_SIZE);
-            pool.HostRIdx = (pool.HostRIdx + 1) % TALKBACK_FRAME_CNT;
-        }
-        return bytes;
-    }
+    std::vector<u8> hear(u32 count) { return hearTalk(para.talkBackPool, count); }
 
     AUDIO_DRV_STATUS &status = g_stAudioDrvStatus;
     AUDIO_UPLINE_CHN &microphone = status.upLine[0];

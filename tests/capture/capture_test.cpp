@@ -17,18 +17,20 @@
 #include "system/softdog.h"
 #include "tests/capture/capture_calls.h"
 #include "tests/support/test_host.h"
+#include "tests/support/wait.h"
 
 namespace {
 
 /** Takes one frame of a camera and gives it back; the time that it shows, or 0 without a frame. */
 u32 pullFrame(u32 chan)
 {
+    const u32 blocks = board::memoryUse().unitBlocks;
     SOC_VIDEO_FRAME record = {};
     SAL_FRAME_BUF frame = {};
     frame.pVideoFrame = &record;
     if (Capt_drvGetBuffer(chan, &frame) != 0 || record.signature != SOC_FRAME_SIGNATURE)
         return 0;
-    EXPECT_EQ(board::memoryUse().unitBlocks, 1U); // the sensor's own block, not a copy
+    EXPECT_EQ(board::memoryUse().unitBlocks, blocks + 1); // the sensor's own one, not a copy
     auto picture = board::openPicture(record);
     EXPECT_TRUE(picture);
 
@@ -40,7 +42,7 @@ u32 pullFrame(u32 chan)
     u32 shown = board::shownTime(nv12.data(), upright.width(), upright.height(), upright.width());
     EXPECT_EQ(shown, record.timeUs / 1000);
     EXPECT_EQ(Capt_drvPutBuffer(chan, &frame), 0);
-    EXPECT_EQ(board::memoryUse().unitBlocks, 0U);
+    EXPECT_TRUE(waitUntil([&] { return board::memoryUse().unitBlocks == blocks; })); // others' too
     return shown;
 }
 
@@ -105,6 +107,7 @@ TEST(Capture, AFrameReturnsAfterTheStop)
 {
     TestHost host(108);
     ASSERT_EQ(host.start(), 0);
+    const u32 blocks = board::memoryUse().unitBlocks;
     ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     ASSERT_EQ(Capt_drvSetPullOut(0, 1), 0);
     SOC_VIDEO_FRAME record = {};
@@ -113,7 +116,7 @@ TEST(Capture, AFrameReturnsAfterTheStop)
     ASSERT_EQ(Capt_drvGetBuffer(0, &frame), 0);
     ASSERT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
     EXPECT_EQ(Capt_drvPutBuffer(0, &frame), 0);
-    EXPECT_EQ(board::memoryUse().unitBlocks, 0U);
+    EXPECT_EQ(board::memoryUse().unitBlocks, blocks);
     ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     EXPECT_TRUE(givesFrames(0));
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <complex>
 #include <iterator>
 #include <numbers>
 
@@ -16,15 +17,33 @@ std::vector<i16> test::tone(u32 hertz, u32 rate, u32 count, double amplitude, u3
     return samples;
 }
 
+namespace {
+
+/** Amplitude and phase of a tone in so many samples from a place on. */
+std::complex<double> findTone(std::span<const i16> samples, u32 start, u32 count, u32 hertz,
+                              u32 rate)
+{
+    std::complex<double> sum;
+    for (u32 i = start; i < start + count; i++)
+        sum += std::polar<double>(samples[i], -2 * std::numbers::pi * hertz * i / rate);
+    return 2.0 / count * sum;
+}
+
+} // namespace
+
 double test::strength(std::span<const i16> samples, u32 hertz, u32 rate)
 {
-    double real = 0, imaginary = 0;
-    for (size_t i = 0; i < samples.size(); i++) {
-        double angle = 2 * std::numbers::pi * hertz * i / rate;
-        real += samples[i] * std::cos(angle);
-        imaginary += samples[i] * std::sin(angle);
-    }
-    return 2 * std::hypot(real, imaginary) / samples.size();
+    return std::abs(findTone(samples, 0, samples.size(), hertz, rate));
+}
+
+double test::unsteadiness(std::span<const i16> samples, u32 hertz, u32 rate)
+{
+    const u32 length = rate / 10;
+    const std::complex<double> first = findTone(samples, 0, length, hertz, rate);
+    double stray = 0;
+    for (u32 start = length; start + length <= samples.size(); start += length)
+        stray = std::max(stray, std::abs(findTone(samples, start, length, hertz, rate) - first));
+    return stray / std::abs(first);
 }
 
 std::vector<u8> test::mp3Tone(u32 hertz, u32 rate, u32 frames)

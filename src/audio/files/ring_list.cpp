@@ -132,8 +132,7 @@ i32 Audio_drvGetQueRingData(u32 chan, void **data, u32 *len, u32 *sampleRate)
         return -1;
     // The speaker is free before the event, in which the host can start the next file.
     const u32 fileID = ring.fileID;
-    player.reset();
-    dsp::leaveSpeaker(ring);
+    dsp::leaveSpeaker(chan);
     guard.unlock();
     LOG_INFO("<chan: %d> Audio ring <fileID %d> play all over !!!", chan, fileID);
     dsp::tellPlayEnd(chan, fileID, 1, AUDIO_PLAY_SOURCE_RING);

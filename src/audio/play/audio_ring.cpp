@@ -170,7 +170,7 @@ i32 endClip(u32 chan, std::unique_lock<std::mutex> &guard)
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     const u32 fileID = ring.fileID, loopCnt = ring.loopCnt, totalCnt = clips[chan].totalCnt;
-    dsp::leaveSpeaker(ring);
+    dsp::leaveSpeaker(chan);
     guard.unlock();
     LOG_INFO("<chan: %d> playEnd u32LoopCnt=%d, totalCnt: %d", chan, loopCnt, totalCnt);
     dsp::tellPlayEnd(chan, fileID, 1, AUDIO_PLAY_SOURCE_RING);
@@ -199,9 +199,7 @@ dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool is
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     const CutOffSound cutOff = {ring.rank, ring.fileID, ring.ttsActive == 1, ring.ttsRank};
-    if (ring.ringQueMode)
-        Audio_drvClearRingPlayFlag(chan);
-    leaveSpeaker(ring);
+    leaveSpeaker(chan);
     ring.rank = rank;
     ring.fileID = fileID;
     ring.interruptFileID = cutOff.fileID;
@@ -212,8 +210,11 @@ dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool is
     return cutOff;
 }
 
-void dsp::leaveSpeaker(AUDIO_RING &ring)
+void dsp::leaveSpeaker(u32 chan)
 {
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    if (ring.ringQueMode)
+        Audio_drvClearRingPlayFlag(chan);
     ring.ringPlaying = 0;
     ring.ringQueMode = 0;
     ring.rank = {};
@@ -230,11 +231,8 @@ i32 dsp::stopRing(u32 chan, bool isList)
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     {
         std::lock_guard guard(ring.lock);
-        if (ring.ringQueMode == isList) {
-            if (isList)
-                Audio_drvClearRingPlayFlag(chan);
-            leaveSpeaker(ring);
-        }
+        if (ring.ringQueMode == isList)
+            leaveSpeaker(chan);
     }
     LOG_INFO("=========================== Audio_drvStopPlayAudio chan %d =====================",
              chan);

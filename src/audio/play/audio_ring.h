@@ -33,8 +33,8 @@ struct CutOffSound {
 // Both are called with the ring's lock.
 /** Gives the speaker to a ring of high enough rank. */
 CutOffSound takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList);
-/** Nothing plays any more. */
-void leaveSpeaker(AUDIO_RING &ring);
+/** No ring plays any more; of a list the pieces go too. */
+void leaveSpeaker(u32 chan);
 
 /** Tells speech and host of it, when the lock is free again. */
 void tellCutOff(u32 chan, const CutOffSound &cutOff);

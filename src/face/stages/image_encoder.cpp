@@ -16,7 +16,6 @@ LOG_SOURCE("DSP", "dfr_drv");
 namespace {
 
 constexpr u32 lineAlign = 4; // of the encoder
-constexpr u32 usualQuality = 95;
 
 /** What to code of a frame: chroma wants even numbers. */
 SAL_CROP partOf(const SAL_FRAME_BUF &frame)
@@ -102,7 +101,7 @@ i32 prepare(const SAL_FRAME_BUF &frame, SAL_FRAME_BUF &picture)
 u32 quality(DFR_DRV &drv)
 {
     std::lock_guard guard(drv.lock);
-    return drv.pstCurInProp.encQuality ? drv.pstCurInProp.encQuality : usualQuality;
+    return drv.pstCurInProp.encQuality ? drv.pstCurInProp.encQuality : DFR_JPEG_QUALITY;
 }
 
 } // namespace

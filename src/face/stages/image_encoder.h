@@ -3,6 +3,8 @@
 
 #include "platform/frame.h"
 
+constexpr u32 DFR_JPEG_QUALITY = 95; // unless the debug shell sets another one
+
 /**
  * Codes an NV12 picture, or its crop. `len` is the room in jpegBuf, then the JPEG's length; 0 after
  * a failure. A picture in ordinary memory has rows of a multiple of 4 bytes and no gap between its

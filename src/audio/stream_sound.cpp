@@ -1,0 +1,101 @@
+#include "audio/stream_sound.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "audio/audio_status.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP_VDEC", "audio_drv");
+
+namespace {
+
+struct Codec {
+    u32 code; // the demultiplexer's
+    AUDIO_ENC_TYPE enType;
+};
+constexpr Codec codecs[] = {
+    {0x7110, AUDIO_ENC_TYPE_G711U}, // also for unknown codes
+    {0x7111, AUDIO_ENC_TYPE_G711A}, {0x7221, AUDIO_ENC_TYPE_G722},
+    {0x7262, AUDIO_ENC_TYPE_G726},  {0x2001, AUDIO_ENC_TYPE_AAC},
+};
+
+AUDIO_ENC_TYPE findCodec(u32 code)
+{
+    auto codec = std::ranges::find(codecs, code, &Codec::code);
+    if (codec != std::end(codecs))
+        return codec->enType;
+    LOG_ERROR("enType error: %x!!!", code);
+    return codecs[0].enType;
+}
+
+/** What comes next has nothing to do with what came before. The caller holds the lock. */
+void beginStream(AUDIO_STREAM_SOUND &sound)
+{
+    sound.fill = 0;
+    sound.isNew = 1;
+}
+
+} // namespace
+
+void dsp::playStreamSound(u32 chan, u32 output)
+{
+    AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
+    sound.chan = output;
+    sound.active = 1;
+}
+
+void dsp::endStreamSound(u32 chan)
+{
+    AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
+    sound.active = 0;
+    std::lock_guard guard(sound.lock);
+    beginStream(sound);
+}
+
+i32 Audio_drvDecPreviewStart(u32 chan)
+{
+    if (!dsp::hasAudioChannel(chan))
+        return 0;
+    dsp::playStreamSound(chan, 0);
+    LOG_INFO("--------Dec Play Audio Start chan: %d-------", chan);
+    return 0;
+}
+
+i32 Audio_drvDecPreviewStop(u32 chan)
+{
+    if (!dsp::hasAudioChannel(chan))
+        return 0;
+    dsp::endStreamSound(chan);
+    LOG_INFO("--------Dec Play Audio Stop chan: %d-------", chan);
+    return 0;
+}
+
+i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
+{
+    if (chan >= AUDIO_CHN_MAX) {
+        LOG_ERROR("index(%u) error !!!", chan);
+        return -1;
+    }
+    if (!frame)
+        return -1;
+    if (!dsp::hasAudioChannel(chan))
+        return 0;
+    const u32 enType = findCodec(frame->codec);
+    AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
+    std::unique_lock guard(sound.lock);
+    if (enType != sound.enType) {
+        beginStream(sound);
+        sound.enType = enType;
+    }
+    const u32 fill = sound.fill;
+    if (frame->len > sizeof(sound.data) - fill) {
+        guard.unlock();
+        LOG_WARN("InLen:%d pPoolInfo->BufLen %d pPoolInfo->CurDataLen %d!!!!!!!!", frame->len,
+                 sizeof(sound.data), fill);
+        return 2;
+    }
+    memcpy(sound.data + fill, frame->data, frame->len);
+    sound.fill += frame->len;
+    return 0;
+}

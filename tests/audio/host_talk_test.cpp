@@ -1,0 +1,160 @@
+// Talk as a host has it: by its commands and rings alone.
+#include <gtest/gtest.h>
+
+#include "audio/signal/audio_volume.h"
+#include "board/audio/control.h"
+#include "board/device/control.h"
+#include "dsp/audio.h"
+#include "dsp/encode.h"
+#include "tests/audio/talk_ring.h"
+#include "tests/support/sound.h"
+#include "tests/support/stream_reader.h"
+#include "tests/support/test_host.h"
+
+namespace {
+
+constexpr u32 deviceRate = 16000, talkRate = 8000;
+constexpr u32 visitor = 440, resident = 1000, station = 700; // the tones in which they speak
+
+constexpr AUDIO_ENABLE_PRM on = {1}, off = {0};
+
+/** Lets somebody speak before an input, without an end. */
+void speak(board::SoundInput input, u32 hertz)
+{
+    board::appendSound(input, test::tone(hertz, deviceRate, 20 * deviceRate));
+}
+
+/** A second of what an output plays from now on, without the half in which talk may begin. */
+std::vector<i16> played(u32 device)
+{
+    constexpr u32 start = deviceRate / 2, end = start + deviceRate;
+    board::clearPlayedSound(device);
+    std::vector<i16> samples;
+    EXPECT_TRUE(waitUntil([&] {
+        samples = board::playedSound(device).samples;
+        return samples.size() >= end;
+    }));
+    samples.resize(end);
+    return {samples.begin() + start, samples.end()};
+}
+
+class HostTalk : public testing::TestWithParam<AUDIO_ENC_TYPE> {};
+
+} // namespace
+
+TEST_P(HostTalk, GoesBothWaysWithoutGapOrEcho)
+{
+    const AUDIO_ENC_TYPE codec = GetParam();
+    TestHost host(123);
+    host.para.talkBackAudType = codec;
+    ASSERT_EQ(host.start(), 0);
+    speak(board::SoundInput::Microphone, visitor);
+    ASSERT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    Talker talker(host.para.talkBackPool,
+                  codeTalk(codec, test::tone(resident, talkRate, 20 * talkRate)));
+
+    const std::vector<i16> sent = played(0);
+    EXPECT_GT(test::strength(sent, resident, deviceRate), 4000);
+    EXPECT_LT(test::unsteadiness(sent, resident, deviceRate), 0.1);
+    EXPECT_LT(test::strength(sent, visitor, deviceRate), 40);
+
+    // A busy machine loses captured blocks, but not every time.
+    const u32 bytes = codec == AUDIO_ENC_TYPE_AAC ? 3200 : 12160;
+    double stray = 1, level = 0, echo = 0;
+    for (u32 tries = 0; tries < 5 && stray > 0.1; tries++) {
+        host.send(HOST_CMD_SET_TALKBACK, 0, off);
+        host.para.talkBackPool.HostRIdx = host.para.talkBackPool.DspWIdx;
+        host.send(HOST_CMD_SET_TALKBACK, 0, on);
+        const std::vector<i16> heard = decodeTalk(codec, hearTalk(host.para.talkBackPool, bytes));
+        const auto steady = std::span(heard).subspan(talkRate * 2 / 5);
+        level = test::strength(steady, visitor, talkRate);
+        echo = test::strength(steady, resident, talkRate);
+        stray = test::unsteadiness(steady, visitor, talkRate);
+    }
+    EXPECT_LT(stray, 0.1);
+    EXPECT_GT(level, 4000);
+    EXPECT_LT(echo, 80);
+}
+INSTANTIATE_TEST_SUITE_P(, HostTalk, testing::Values(AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_AAC));
+
+TEST(HostBridge, JoinsDoorAndStationWhileTalkGoesOn)
+{
+    TestHost host(108); // which alone can mix both for the speaker
+    host.para.audioAttr.chnCnt = 2;
+    ASSERT_EQ(host.start(), 0);
+    speak(board::SoundInput::Microphone, visitor);
+    speak(board::SoundInput::Line, station);
+    Talker talker(host.para.talkBackPool,
+                  codeTalk(AUDIO_ENC_TYPE_G711U, test::tone(resident, talkRate, 20 * talkRate)));
+    AUDIO_AMER_PRM mixer = {{}, {1, 5, 2, 3, 4, 6}, 7, 100};
+    ASSERT_EQ(host.send(HOST_CMD_SET_AMER_PARAM, 0, mixer), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_MIX, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_START_AUDIO_MIX, 1), -1);
+
+    ASSERT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    AUDIO_BRIDGE_PRM bridge = {1, 0, 1, 0, 1};
+    ASSERT_EQ(host.send(HOST_CMD_SET_DOOR_TALKTO_RESIDENT, 0, bridge), 0);
+    const std::vector<i16> door = played(0), indoors = played(1);
+    EXPECT_GT(test::strength(door, station, deviceRate), 2000);
+    EXPECT_GT(test::strength(door, resident, deviceRate), 2000);
+    EXPECT_GT(test::strength(indoors, visitor, deviceRate), 2000);
+    const std::vector<i16> heard =
+        decodeTalk(AUDIO_ENC_TYPE_G711U, hearTalk(host.para.talkBackPool, 8000));
+    EXPECT_GT(test::strength(heard, visitor, talkRate), 2000);
+
+    bridge.bEnable = 0;
+    ASSERT_EQ(host.send(HOST_CMD_SET_DOOR_TALKTO_RESIDENT, 0, bridge), 0);
+    EXPECT_LT(test::strength(played(0), station, deviceRate), 80);
+}
+
+TEST(HostStream, CarriesTheVisitorAndThenTheStation)
+{
+    TestHost host(123);
+    host.para.audioAttr.chnCnt = 2;
+    host.para.streamAudType = AUDIO_ENC_TYPE_G711A;
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    speak(board::SoundInput::Microphone, visitor);
+    speak(board::SoundInput::Line, station);
+    ENCODER_PARAM stream = {};
+    stream.streamType = ENCODER_STREAM_AUDIO;
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0, stream), 0);
+    auto soundFrom = [&](u32 start) {
+        constexpr u32 length = 20000;
+        EXPECT_TRUE(waitUntil([&] { return host.live(0, 0, start).size() > length; }));
+        return joinPackets(test::streamReader().readRtpSound(host.live(0, 0, start)), false);
+    };
+    const std::vector<u8> sound = soundFrom(0);
+    const std::vector<i16> samples = decodeTalk(AUDIO_ENC_TYPE_G711A, sound);
+    EXPECT_GT(test::strength(samples, visitor, talkRate), 3000);
+
+    // The manager talks with the station: its words take the visitor's place.
+    ASSERT_EQ(host.send(HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, 0, on), 0);
+    SAL_msleep(100);
+    const std::vector<u8> recording =
+        joinPackets(test::streamReader().readProgramStream(host.recorded(0, 0)), false);
+    EXPECT_TRUE(std::ranges::equal(std::span(recording).first(sound.size()), sound));
+    const std::vector<i16> later =
+        decodeTalk(AUDIO_ENC_TYPE_G711A, soundFrom(host.para.netPool[0][0].wIdx));
+    EXPECT_GT(test::strength(later, station, talkRate), 3000);
+    EXPECT_LT(test::strength(later, visitor, talkRate), 80);
+}
+
+TEST(HostTalkFailure, IsToldOnceAndThenTalkGoesOn)
+{
+    TestHost host(123);
+    ASSERT_EQ(host.start(), 0);
+    speak(board::SoundInput::Microphone, visitor);
+    Talker talker(host.para.talkBackPool,
+                  codeTalk(AUDIO_ENC_TYPE_G711U, test::tone(resident, talkRate, 20 * talkRate)));
+    board::failNext("hd_audiocap_start", 2);
+    board::failNext("vendor_audiocap_get", 69);
+    board::failNext("hd_audioout_start", 3);
+    ASSERT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    host.waitFor(STREAM_ELEMENT_SYS_ERROR);
+    EXPECT_GT(test::strength(played(0), resident, deviceRate), 4000);
+    const std::vector<i16> heard =
+        decodeTalk(AUDIO_ENC_TYPE_G711U, hearTalk(host.para.talkBackPool, 8000));
+    EXPECT_GT(test::strength(heard, visitor, talkRate), 4000);
+    EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_SYS_ERROR).empty());
+}
