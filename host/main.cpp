@@ -18,6 +18,7 @@
 #include "sound.h"
 #include "streams.h"
 #include "text.h"
+#include "visitors.h"
 
 namespace {
 
@@ -31,6 +32,12 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
     else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
         Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
+    else if (info->type == STREAM_ELEMENT_FD_RESULT)
+        showFaces(*static_cast<DFR_FD_RESULT *>(data));
+    else if (info->type == STREAM_ELEMENT_FR_RESULT)
+        greet(*static_cast<DFR_1VN_RESULT *>(data));
+    else if (info->type == STREAM_ELEMENT_BM_RESULT)
+        enrol(*static_cast<BM_RESULT *>(data));
     else
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
@@ -98,6 +105,7 @@ int main(int argc, char **argv)
     }
     sound.startTalk();
     sound.ring();
+    awaitVisitors(*para);
 
     using Clock = std::chrono::steady_clock;
     auto start = Clock::now();

@@ -1,4 +1,5 @@
 // The library's file calls on the device's paths: they reach the files below the board root.
+#include <dirent.h>
 #include <errno.h>
 #include <stdio.h>
 #include <sys/socket.h>
@@ -22,6 +23,7 @@ extern "C" {
 int __wrap_stat(const char *path, struct stat *status);
 int __wrap_access(const char *path, int mode);
 FILE *__wrap_fopen(const char *path, const char *mode);
+DIR *__wrap_opendir(const char *path);
 int __wrap_unlink(const char *path);
 int __wrap_remove(const char *path);
 int __wrap_mkdir(const char *path, mode_t mode);
@@ -46,6 +48,11 @@ int __wrap_access(const char *path, int mode)
 FILE *__wrap_fopen(const char *path, const char *mode)
 {
     return fopen(placeOf(path).c_str(), mode);
+}
+
+DIR *__wrap_opendir(const char *path)
+{
+    return opendir(placeOf(path).c_str());
 }
 
 int __wrap_unlink(const char *path)

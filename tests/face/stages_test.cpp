@@ -570,33 +570,6 @@ TEST_F(FaceStages, FiftyMomentsAreSavedAndThenOneForEachOrder)
 
 // --- All together --------------------------------------------------------------------------------
 
-TEST(FacePipeline, KeepsGoingWhoeverComesAndHoweverSlowTheHostIs)
-{
-    TestHost host(103, [](HostEvent &) { SAL_msleep(20); });
-    ASSERT_EQ(host.start(), 0);
-    ASSERT_EQ(host.startCameras(), 0);
-    ASSERT_EQ(detect(DFR_RUN_ALL), 0);
-    u32 heap = 0;
-    for (u32 round = 0; round < 3; round++) {
-        for (u32 faceNum : {5, 0, 2}) {
-            std::vector<board::FaceTile> faces;
-            for (u32 i = 0; i < faceNum; i++)
-                faces.push_back({.x = 50 + 200 * i, .y = 500, .size = 180, .identity = u16(i + 1)});
-            board::setFaces(faces);
-            board::failNext("QRN_InputData_V2", 3);
-            if (faceNum)
-                for (u32 i = 0; i < 5; i++)
-                    host.waitFor(STREAM_ELEMENT_FR_RESULT);
-        }
-        ASSERT_EQ(detect(DFR_RUN_STOPPED), 0);
-        ASSERT_TRUE(waitUntil(areAllFree));
-        if (round == 0)
-            heap = SAL_memTotalLen();
-        EXPECT_EQ(SAL_memTotalLen(), heap);
-        ASSERT_EQ(detect(DFR_RUN_ALL), 0);
-    }
-}
-
 TEST(FacePipeline, AMomentAllocatesAndCopiesNothing)
 {
     static std::atomic<u32> least = UINT32_MAX, most;

@@ -384,13 +384,14 @@ TEST(FaceMoments, LeavePicturesToModellingWhenTheyAreLate)
 TEST(FaceShutDown, EndsTheProcessInTheMiddleOfDetection)
 {
     board::machinePath("/var"); // the root is the test's
+    board::setFaces({{.x = 300, .y = 500, .size = 320, .identity = 1}});
     for (bool isSignal : {false, true}) {
         EXPECT_EXIT(
             {
                 TestHost host(108);
                 if (host.start() != 0 || host.startCameras() != 0 ||
                     detect(startParam(DFR_RUN_ALL)) != 0 ||
-                    !waitUntil([] { return momentCount() > 2; }))
+                    !waitUntil([&] { return !host.takeEvents(STREAM_ELEMENT_FR_RESULT).empty(); }))
                     _exit(1);
                 if (isSignal)
                     raise(SIGINT);

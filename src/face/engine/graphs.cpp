@@ -2,6 +2,7 @@
 
 #include <mutex>
 #include <span>
+#include <utility>
 
 #include "face/engine/model_config.h"
 #include "platform/cleanup.h"
@@ -73,7 +74,7 @@ void logMemory(const char *kind, std::span<const QRN_MEMORY_INFO> records)
 i32 DfrHal_QrnInit()
 {
     if (engine.isFrameworkUp)
-        return 0;
+        return engine.framework.handle ? 0 : -1; // ended
     if (DfrHal_CevaAlloc() != 0) {
         LOG_ERROR("QRN_Init error %x", -1);
         return -1;
@@ -239,18 +240,22 @@ i32 DfrHal_CreateIdrHandle()
 
 i32 DfrHal_DeinitEng()
 {
-    std::lock_guard guard(engine.lock);
-    if (engine.framework.handle == 0)
+    QRN_HANDLE_BLOCK framework;
+    {
+        std::lock_guard guard(engine.lock);
+        framework = std::exchange(engine.framework, {});
+        engine.hasFaceGraphs = false;
+    }
+    if (framework.handle == 0)
         return 0;
-    engine.hasFaceGraphs = false;
+    // Without the lock: a graph ends after its callback, which may be waiting for it.
     for (u32 procType = 0; procType < DFR_PROC_NUM; procType++)
         endGraph(procType);
     LOG_INFO("qrn_finit start!");
-    if (i32 status = QRN_Finit_V2(&engine.framework, sizeof(engine.framework))) {
+    if (i32 status = QRN_Finit_V2(&framework, sizeof(framework))) {
         LOG_ERROR("QRN_Finit fail ret = 0x%x!!!", status);
         return -1;
     }
-    engine.framework = {};
     LOG_INFO("qrn_finit end!");
     return 0;
 }

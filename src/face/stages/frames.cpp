@@ -231,9 +231,9 @@ i32 borrow(DfrBuffer &buf, u32 camera)
 i32 insertPictures(DfrBuffer &buf)
 {
     for (u32 camera = 0; camera < buf.prop.camNum; camera++) {
-        if (!dsp::isReplaced(camera, driver().insertType))
-            continue;
         const SAL_FRAME_BUF &picture = driver().insertFrames[camera];
+        if (!dsp::isReplaced(camera, driver().insertType) || !picture.virAddr[0])
+            continue;
         SAL_FRAME_BUF(&frames)[DFR_FRAME_NUM] = buf.stBufPrms;
         if (HAL_bufQuickCopy(&picture, &frames[cameras[camera].base]) != 0 ||
             (buf.moment.needBm && HAL_bufQuickCopy(&picture, &frames[cameras[camera].live]) != 0))

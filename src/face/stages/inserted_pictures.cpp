@@ -1,9 +1,13 @@
 #include "face/stages/inserted_pictures.h"
 
+#include <unistd.h>
+
 #include <cstring>
 
 #include "face/dfr_buffer.h"
 #include "face/dfr_hal.h"
+#include "platform/cleanup.h"
+#include "platform/file.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
@@ -91,5 +95,38 @@ i32 Dfr_drvInsertFrame(const DfrFdStartParam *start)
              start->visibleHeight, start->infraredWidth, start->infraredHeight);
     for (u32 camera : {DFR_VISIBLE, DFR_INFRARED})
         insert(pictures[camera], drv.insertFrames[camera]);
+    return 0;
+}
+
+i32 Dfr_drvInsertYuvFrms(const char *visPath, const char *nirPath)
+{
+    DFR_DRV &drv = *Dfr_drvGetDrvInfo();
+    std::lock_guard starting(drv.startLock);
+    drv.statusThread.park();
+    dsp::Cleanup goOn([&] { drv.statusThread.wake(); });
+    const char *paths[DFR_CAMERA_NUM] = {visPath, nirPath};
+    const DFR_SIZE sizes[DFR_CAMERA_NUM] = {drv.visibleSize, drv.infraredSize};
+    for (u32 camera : {DFR_VISIBLE, DFR_INFRARED}) {
+        const char *path = paths[camera];
+        if (!path || access(path, F_OK) != 0)
+            continue;
+        SAL_FRAME_BUF &frame = drv.insertFrames[camera];
+        if (prepare(frame, sizes[camera], camera) != 0)
+            return -1;
+        if (SAL_ReadFile(path, frame.virAddr[0], frame.bufLen) < 0) {
+            LOG_WARN("Read path: %s fail ", path);
+            return -1;
+        }
+    }
+    if (visPath || nirPath) {
+        drv.insertType = !nirPath   ? DFR_INSERT_VISIBLE
+                         : !visPath ? DFR_INSERT_INFRARED
+                                    : DFR_INSERT_BOTH;
+        LOG_WARN("Insert yuv files ");
+    } else {
+        LOG_WARN("Path null, close test ");
+    }
+    std::lock_guard guard(drv.lock);
+    drv.pstCurInProp.insertFrm = visPath || nirPath;
     return 0;
 }

@@ -1,11 +1,16 @@
-// Pictures of the host that take the place of the cameras'.
+// Pictures of the host, or files of the debug shell, that take the place of the cameras'.
 #pragma once
 
 #include "dsp/face.h"
 
+extern "C" {
 /** Takes over those of a start command, if the host wants to see them. For whoever has startLock.
  */
-extern "C" i32 Dfr_drvInsertFrame(const DfrFdStartParam *start);
+i32 Dfr_drvInsertFrame(const DfrFdStartParam *start);
+
+/** NV12 files in the size of recognition pictures, from the next moment on. Both NULL: no more. */
+i32 Dfr_drvInsertYuvFrms(const char *visPath, const char *nirPath);
+}
 
 namespace dsp {
 
