@@ -19,6 +19,7 @@
 #include "streams.h"
 #include "text.h"
 #include "visitors.h"
+#include "watch.h"
 
 namespace {
 
@@ -38,7 +39,7 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
         greet(*static_cast<DFR_1VN_RESULT *>(data));
     else if (info->type == STREAM_ELEMENT_BM_RESULT)
         enrol(*static_cast<BM_RESULT *>(data));
-    else
+    else if (!takeWatchEvent(*info, data))
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
 }
@@ -99,13 +100,14 @@ int main(int argc, char **argv)
     u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
     startCameras(cameras);
     showTime();
+    startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
         takeSnapshot(chan, streams.isUpright(chan), folder);
     }
+    awaitVisitors(*para);
     sound.startTalk();
     sound.ring();
-    awaitVisitors(*para);
 
     using Clock = std::chrono::steady_clock;
     auto start = Clock::now();
@@ -118,9 +120,11 @@ int main(int argc, char **argv)
     }
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
+    stopWatching();
     sound.stopTalk();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
+    printWatched();
 
     // The last call of all: it ends the process when face recognition is running.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);

@@ -94,6 +94,13 @@ void Streams::start(u32 chan)
         if (SendCmdToDsp(kind.start, chan, 0, nullptr) != 0)
             fprintf(stderr, "camera %u: the %s stream does not start\n", chan, kind.name);
     }
+    if (chan == 0) {
+        // Players that know these packets draw a frame and a text at each face.
+        VENC_PRIV_PRM faces = {};
+        faces.type = VENC_PRIV_PACKETS;
+        faces.value = 1;
+        SendCmdToDsp(HOST_CMD_SET_ENCODE_PRIV_PARAM, chan, 0, &faces);
+    }
 }
 
 void Streams::stop(u32 chan)

@@ -1,6 +1,7 @@
 // What tests do with the simulated cameras: their signal, what they see, the USB camera's plug.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -24,9 +25,19 @@ void setSensorGain(u32 camera, u32 gain);
 /** What the tuning library says about fusion: 0 not wanted, 2 wanted. */
 void setFusionStatus(u32 camera, u32 status);
 
+struct SceneCode {
+    std::string text;
+    u32 x; // of its middle
+    u32 y;
+    u32 side; // with its quiet zone
+    u32 degrees = 0;
+};
+
 // What all cameras see. Places count in pixels of the upright picture.
 void setSquareMoving(bool isMoving);
+void setTimeShown(bool isShown); // along the top edge, where motion detection sees it
 void setFaces(std::vector<FaceTile> faces);
+void setCode(std::optional<SceneCode> code);
 void setInfraredShift(u32 pixels); // how far the infrared camera sees it to the right
 /** A picture in place of bars and square, without gaps between lines; an empty one ends it. */
 void setScenePicture(std::vector<u8> nv12, u32 width, u32 height);

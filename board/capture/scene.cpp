@@ -6,6 +6,7 @@
 #include <mutex>
 
 #include "board/capture/control.h"
+#include "board/capture/scene_code.h"
 #include "board/device/scene_file.h"
 #include "picture/colour_pixel.h"
 
@@ -32,9 +33,11 @@ constexpr Colour timeZero = {32};
 struct Scene {
     std::mutex lock;
     bool isMoving = true;
+    bool isTimeShown = true;
     u32 infraredShift = 44;                     // a distance of 0.9 m in the factory's calibration
     std::optional<std::vector<FaceTile>> faces; // none: those of the scene file
-    std::vector<u8> picture;                    // NV12 in place of bars and square
+    std::optional<PaintedCode> code;
+    std::vector<u8> picture; // NV12 in place of bars and square
     u32 pictureWidth = 0;
     u32 pictureHeight = 0;
 };
@@ -155,13 +158,31 @@ void paintScene(const Picture &picture, u64 frame, u64 timeUs, const CameraView 
         face.x += shift;
         paintFace(face, [&](const Region &region, u8 luma) { painter.fill(region, {luma}); });
     }
-    paintTime(painter, timeUs / 1000);
+    if (!scene.code)
+        scene.code = paintFileCode(painter.width(), painter.height());
+    for (const auto &[region, luma] : *scene.code)
+        painter.fill({region.x + shift, region.y, region.width, region.height}, {luma});
+    if (scene.isTimeShown)
+        paintTime(painter, timeUs / 1000);
 }
 
 void setSquareMoving(bool isMoving)
 {
     std::lock_guard guard(scene.lock);
     scene.isMoving = isMoving;
+}
+
+void setTimeShown(bool isShown)
+{
+    std::lock_guard guard(scene.lock);
+    scene.isTimeShown = isShown;
+}
+
+void setCode(std::optional<SceneCode> code)
+{
+    PaintedCode painted = code ? paintCode(*code) : PaintedCode();
+    std::lock_guard guard(scene.lock);
+    scene.code = std::move(painted);
 }
 
 void setInfraredShift(u32 pixels)

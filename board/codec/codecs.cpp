@@ -1,6 +1,7 @@
-// What board/codec.h offers, over libavcodec.
+// What board/codec.h offers, over libavcodec and ZXing.
 #include "board/video/codec.h"
 
+#include "board/codec/codes.h"
 #include "board/codec/decoder.h"
 #include "board/codec/encoder.h"
 #include "board/codec/sound.h"
@@ -38,6 +39,12 @@ public:
         av_aes_crypt(cipher, out, in, blocks, nullptr, decrypts);
         av_free(cipher);
     }
+
+    std::vector<board::FoundCode> findCodes(const board::Plane &luma) override
+    {
+        return board::findCodes(luma);
+    }
+    board::CodeSquares drawCode(const std::string &text) override { return board::drawCode(text); }
 };
 
 } // namespace

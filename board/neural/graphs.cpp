@@ -1,4 +1,5 @@
 // The graphs that the engine has.
+#include "board/neural/code_graph.h"
 #include "board/neural/face_graphs.h"
 #include "board/soc/code_graph.h"
 #include "board/soc/face_graphs.h"
@@ -12,7 +13,7 @@ constexpr GraphRow rows[] = {
     {QRN_MODEL_FACE, SOC_GRAPH_PICTURE, modelPicture},
     {QRN_MODEL_FACE, SOC_GRAPH_HELMET, lookForHelmet},
     {QRN_MODEL_FACE, SOC_GRAPH_SPARE, nullptr},
-    {QRN_MODEL_CODE, SOC_GRAPH_CODE, nullptr}, // it can be created, but reads nothing yet
+    {QRN_MODEL_CODE, SOC_GRAPH_CODE, readCodes},
 };
 
 } // namespace

@@ -1,10 +1,12 @@
-// Picture, video and sound coding of the simulated units, and the cipher of the crypto engine.
-// libavcodec and libavutil do the work, in a library that is loaded with its first use.
+// Picture, video and sound coding of the simulated units, the cipher of the crypto engine, and 2D
+// codes. libavcodec, libavutil and ZXing do the work, in a library that is loaded with its first
+// use.
 #pragma once
 
 #include <memory>
 #include <span>
 
+#include "board/analytics/code.h"
 #include "board/audio/sound_coder.h"
 #include "board/memory/picture.h"
 #include "dsp/types.h"
@@ -68,6 +70,10 @@ public:
 
     /** Codes whole blocks of 16 bytes with AES-128, each for itself; both places may be one. */
     virtual void codeBlocks(const u8 key[16], bool decrypts, const u8 *in, u8 *out, u32 blocks) = 0;
+
+    /** The 2D codes of a picture, at most ten; no bar codes. */
+    virtual std::vector<FoundCode> findCodes(const Plane &luma) = 0;
+    virtual CodeSquares drawCode(const std::string &text) = 0;
 };
 
 Codecs &codecs();

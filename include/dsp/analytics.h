@@ -24,19 +24,23 @@ struct MD_PARAM {
  * as the sensor gives it. With a sensor that is built in on its side the grid lies on its side,
  * too.
  */
-struct MD_RESULT_INFO {
+struct MD_GRID {
     u32 rowMask[18]; // from the top; bit 0 is the leftmost column
 };
-static_assert(sizeof(MD_RESULT_INFO) == 72);
+static_assert(sizeof(MD_GRID) == 72);
+
+struct CD_REGION { // in pixels of the picture that the camera delivers
+    u32 x;
+    u32 y;
+    u32 width;
+    u32 height;
+};
 
 struct CD_CTRL_PARAM {
     u32 enable; // 1, else it stops
     u32 level;  // 1, or 2 to notice weaker changes
     u32 reserved8;
-    u32 x; // the region that is watched, in pixels of the upright picture
-    u32 y;
-    u32 width; // a region without area: the whole picture
-    u32 height;
+    CD_REGION region; // that is watched; one without area: the whole picture
 };
 static_assert(sizeof(CD_CTRL_PARAM) == 28);
 

@@ -5,26 +5,57 @@
 #include "dsp/types.h"
 
 enum DISP_HOST_CMD : u32 {
-    HOST_CMD_DISP_START = 0x80040001,
-    HOST_CMD_DISP_STOP = 0x80040002,
-    HOST_CMD_DISP_SET_REGION = 0x80040003, // DISP_CROP_PRM
-    HOST_CMD_DISP_SET_ROTATE = 0x80040004,
+    HOST_CMD_DISP_START = 0x80040001,         // DISP_START_PRM
+    HOST_CMD_DISP_STOP = 0x80040002,          // DISP_STOP_PRM
+    HOST_CMD_DISP_SET_REGION = 0x80040003,    // DISP_CROP_PRM
+    HOST_CMD_DISP_SET_ROTATE = 0x80040004,    // DISP_ROTATE_PRM
     HOST_CMD_DISP_SET_MIRROR = 0x80040005,    // DISP_MIRROR_PRM
     HOST_CMD_DISP_SET_VI_DISP = 0x80040006,   // DISP_SRC_PRM
     HOST_CMD_DISP_SET_VDEC_DISP = 0x80040007, // DISP_SRC_PRM
-    HOST_CMD_DISP_DRAW_CORNER = 0x80040008,
-    HOST_CMD_DISP_SET_CSC = 0x80040009,
-    HOST_CMD_DISP_FB_MMAP = 0x8004000A, // HAL_FB_ATTR
+    HOST_CMD_DISP_DRAW_CORNER = 0x80040008,   // always fails
+    HOST_CMD_DISP_SET_CSC = 0x80040009,       // any record; changes nothing
+    HOST_CMD_DISP_FB_MMAP = 0x8004000A,       // HAL_FB_ATTR
     HOST_CMD_DISP_FB_UMAP = 0x8004000B,
-    HOST_CMD_DISP_FB_FRESH = 0x8004000C, // DISP_FB_FRESH_PRM
-    HOST_CMD_DISP_FB_SNAP = 0x8004000D,  // writes what the framebuffer shows into BMP files
-    HOST_CMD_DISP_SET_NOSIGNAL = 0x8004000F,
-    HOST_CMD_DISP_SET_VIDEO_OUT = 0x80040010,
-    HOST_CMD_DISP_SET_PTZ = 0x80040011,
-    HOST_CMD_DISP_SET_FBE = 0x80040012,
-    HOST_CMD_DISP_SET_THERMO_PARAM = 0x80040013,
-    HOST_CMD_DISP_SET_USB_DISP = 0x80040015, // u32: 1 shows the USB camera on display device 0
+    HOST_CMD_DISP_FB_FRESH = 0x8004000C,         // DISP_FB_FRESH_PRM
+    HOST_CMD_DISP_FB_SNAP = 0x8004000D,          // writes what the framebuffer shows into BMP files
+    HOST_CMD_DISP_SET_NOSIGNAL = 0x8004000F,     // DISP_NOSIGNAL_PRM
+    HOST_CMD_DISP_SET_VIDEO_OUT = 0x80040010,    // u32: 0 wakes the display, else it sleeps
+    HOST_CMD_DISP_SET_PTZ = 0x80040011,          // u32: not 0: channel 0 follows the face
+    HOST_CMD_DISP_SET_FBE = 0x80040012,          // DISP_FBE_PRM
+    HOST_CMD_DISP_SET_THERMO_PARAM = 0x80040013, // DISP_THERMO_PRM
+    HOST_CMD_DISP_SET_USB_DISP = 0x80040015,     // u32: 1 shows the USB camera on display device 0
 };
+
+constexpr u32 DISP_CHN_NUM_MAX = 2; // display channels of a device
+
+/** Shows channels in their windows; channels that are not named stop. */
+struct DISP_START_PRM {
+    struct Entry {
+        u32 uiChan;
+        u32 leftTopX; // on the device; the library rounds the window down, here too
+        u32 leftTopY;
+        u32 chnW;
+        u32 chnH;
+        u32 reserved20[2];
+        u32 layer; // the lower one lies on top; of equal ones channel 1
+        u32 reserved32[9];
+    };
+    u32 uiCnt;
+    Entry entries[DISP_CHN_NUM_MAX];
+};
+static_assert(sizeof(DISP_START_PRM) == 4 + 2 * 68);
+
+struct DISP_STOP_PRM {
+    u32 uiCnt;
+    u32 uiChan[DISP_CHN_NUM_MAX];
+};
+static_assert(sizeof(DISP_STOP_PRM) == 12);
+
+struct DISP_ROTATE_PRM {
+    u32 uiChan;
+    u32 eRotate; // clockwise quarter turns, 0 to 3; until the channel starts again
+};
+static_assert(sizeof(DISP_ROTATE_PRM) == 8);
 
 /** The part of the source's picture that a display channel shows. */
 struct DISP_CROP_PRM {
@@ -52,6 +83,50 @@ struct DISP_SRC_PRM {
     u32 alg[16];   // not 0: with face frames
 };
 static_assert(sizeof(DISP_SRC_PRM) == 196);
+
+/** A picture in place of a channel's source, until the host chooses a source again. */
+struct DISP_NOSIGNAL_PRM {
+    u32 enable; // 1 shows it, 0 takes it down
+    u32 voChn;
+    u32 format; // 2: a BMP file with 24 bits a pixel, else NV12
+    u32 width;  // of NV12
+    u32 height;
+    const u8 *addr;
+    u32 size; // bytes
+};
+static_assert(sizeof(DISP_NOSIGNAL_PRM) == 28);
+
+/** Brightens the face on channel 0. */
+struct DISP_FBE_PRM {
+    u32 enable;
+    u32 white; // levels, 0 to 10
+    u32 fil;
+};
+static_assert(sizeof(DISP_FBE_PRM) == 12);
+
+enum DISP_THERMO_SHOW : u32 {
+    DISP_THERMO_SHOW_THERMAL,
+    DISP_THERMO_SHOW_VISIBLE,
+    DISP_THERMO_SHOW_BOTH, // as 3
+};
+
+/** A thermal picture beside the live one, on channel 0; each command brings the next picture. */
+struct DISP_THERMO_PRM {
+    u32 enable;
+    u32 showType;     // DISP_THERMO_SHOW
+    const u8 *uiAddr; // JPEG, PNG or BMP file
+    u32 uiSize;       // at most 204,800 bytes
+    u32 wlX;          // where the live picture lies on the device
+    u32 wlY;
+    u32 wlW;
+    u32 wlH;
+    u32 thermoX; // where the thermal picture lies
+    u32 thermoY;
+    u32 thermoW;
+    u32 thermoH;
+    NORM_RECT mark; // to outline in the thermal picture; 0 x 0: nothing
+};
+static_assert(sizeof(DISP_THERMO_PRM) == 64);
 
 /**
  * Memory into which the host draws, 32 bits a pixel: framebuffer 0 is its user interface,

@@ -13,24 +13,36 @@ LOG_SOURCE("DSP", "vda_hostcmd");
 namespace {
 
 using dsp::call;
-using dsp::callOnFirst;
 
 constexpr u32 dumpChannel = 1; // stands for writing the searched pictures to files
+
+/** The ISP sees codes better in a mode of its own, which only the visible camera has. */
+bool isForVisible(const QR_PARAM *prm)
+{
+    return !prm || prm->srcCam == QR_SRC_VISIBLE;
+}
 
 i32 startCodes(u32 chan, void *param)
 {
     if (chan == dumpChannel)
-        return Qr_CmdStartSaveYUV(0);
-    Catp_drvSetQrModel(0, 1);
-    return callOnFirst<Qr_CmdStart>(chan, param);
+        return Qr_CmdStartSaveYUV();
+    auto *prm = static_cast<const QR_PARAM *>(param);
+    if (isForVisible(prm))
+        Catp_drvSetQrModel(0, 1);
+    i32 result = Qr_CmdStart(0, prm);
+    if (isForVisible(prm) && result != 0)
+        Catp_drvSetQrModel(0, 0);
+    return result;
 }
 
 i32 stopCodes(u32 chan, void *param)
 {
     if (chan == dumpChannel)
         return Qr_CmdStoptSaveYUV();
-    Catp_drvSetQrModel(0, 0);
-    return callOnFirst<Qr_CmdStop>(chan, param);
+    auto *prm = static_cast<const QR_PARAM *>(param);
+    if (isForVisible(prm))
+        Catp_drvSetQrModel(0, 0);
+    return Qr_CmdStop(0, prm);
 }
 
 constexpr dsp::CommandRow commands[] = {

@@ -32,21 +32,21 @@ enum MD_STATUS : u32 {
     MD_STATUS_AWAITS_FRAME,
     MD_STATUS_HAS_FRAME,
     MD_STATUS_IN_LIBRARY,
-    MD_STATUS_IS_COMPARED,
+    MD_STATUS_COMPARED,
     MD_STATUS_IN_CALLBACK,
-    MD_STATUS_HAS_REPORTED,
+    MD_STATUS_REPORTED,
     MD_STATUS_FRAME_RETURNED,
     MD_STATUS_STOPPED,
 };
 
-/** A camera's detection on the sensor. Written by its thread, read by tables. */
+/** A camera's detection on the sensor. */
 struct MD_SENSOR_INFO {
     u32 level;
-    u32 result;         // the sensor's last motion word
-    DATE_TIME switched; // last start or stop
-    u32 curStatus;      // MD_STATUS
+    u32 result;           // the sensor's last motion word
+    DATE_TIME enableTime; // last start or stop
+    u32 curStatus;        // MD_STATUS
     u32 debug;
-    u32 saveYuv; // nothing is saved
+    u32 saveYuv; // there are no pictures
     u32 mark;    // steps passed in this cycle
 };
 
@@ -58,13 +58,19 @@ struct MTD_ALG_CTX {
 };
 static_assert(sizeof(MTD_ALG_CTX) == 56);
 
+/** What has moved in a picture. */
+struct MD_RESULT {
+    u32 count; // blocks
+    MD_GRID grid;
+};
+
 /** A camera's detection in its pictures. */
 struct MD_DEV_INFO {
     std::atomic<u32> created;
     std::atomic<u32> enable;
     MTD_ALG_CTX *alg; // NULL until the first level or start
     DUP_CHAN_HANDLE *DupHandle;
-    i32 (*proc)(u32 chan, const u8 *luma);
+    i32 (*proc)(u32 chan, const u8 *luma, MD_RESULT *result);
     u32 interval;
     u32 runCnt; // pictures since the last start
     u32 result; // blocks that moved in the newest picture
@@ -76,29 +82,28 @@ struct MD_DEV_INFO {
     u32 mark; // steps passed in this cycle
     pthread_t thread;
     SAL_FRAME_BUF frame;
-    u64 lastPicture;    // microseconds; 0: the next picture has none before it
+    u64 lastPicture;    // microseconds; 0 after a start
     SAL_MUTEX *prmLock; // of level, start and stop
     SAL_MUTEX *frmLock; // held while a picture is out; taken after prmLock
 };
 
 struct MD_DRV_CTRL {
-    SAL_MUTEX *lock; // of sensorEnable
+    SAL_MUTEX *lock; // of every start; NULL on boards without motion detection
     u32 algType;     // MD_ALG_TYPE
     pthread_t sensorThread;
     u32 sensorEnable; // for both cameras
     MD_SENSOR_INFO sensor[MD_CHN_MAX];
     MD_DEV_INFO dev[MD_CHN_MAX];
-    std::atomic<u32> lastCbTime; // milliseconds, of the last event
-    i32 dayOrNight;              // 0 night
+    u32 lastCbTime; // milliseconds, of the last event
+    u32 curTime;
+    i32 dayOrNight; // 0 night
 };
 
 /** What streams tell about motion. */
 struct MD_RET_PRM {
     float values[2];
     u32 count; // always 0
-    struct {
-        u32 words[4];
-    } records[30];
+    NORM_RECT rects[30];
     char type[32];
 };
 
@@ -108,16 +113,29 @@ extern const u32 uiMtdAlgLevel[MD_LEVELS];
 
 i32 Md_drvInit();
 MD_DRV_CTRL *Mtd_drvGetDrvCtrl();
-i32 ZorMd_drvGetMdRetPrm(MD_RET_PRM *prm);
 
-// While the lock is held, motion detection takes no frame of the camera. On a board without motion
-// detection there is nothing to lock: 0.
+// While the lock is held, motion detection takes no picture of the camera. A board without motion
+// detection has nothing to lock: 0.
 i32 ZorMd_drvFrmDemuxCreate(u32 chan);
 i32 ZorMd_drvFrmDemuxLock(u32 chan);
 i32 ZorMd_drvFrmDemuxUnlock(u32 chan);
 
 i32 ZorMd_drvCreate(u32 chan);
 i32 ZorMd_drvSetPrm(u32 chan, const MD_PARAM *prm);
-i32 ZorMd_drvStart(u32 chan); // one channel runs at a time
+i32 ZorMd_drvStart(u32 chan); // while the other one is stopped
 i32 ZorMd_drvStop(u32 chan);
+
+i32 ZorMd_drvCreateDupHandle(u32 chan);
+i32 ZorMd_drvDeleteDupHandle(u32 chan);
+i32 ZorMd_drvGetDupHandle(u32 chan, DUP_CHAN_HANDLE *handle); // uses the caller's own channel
+
+/** Of the sensor's detector, while that is in use. */
+i32 ZorMd_drvGetMdRetPrm(MD_RET_PRM *prm);
 }
+
+namespace dsp {
+
+/** Sends an event to the host. The caller holds no lock and no picture. */
+void sendMotion(u32 chan, MD_GRID &grid);
+
+} // namespace dsp

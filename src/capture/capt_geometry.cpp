@@ -75,6 +75,14 @@ bool dsp::readSource(VIDEO_MATRIX_INFO &source, u32 devType)
     return false;
 }
 
+CAPT_RECT_SIZE dsp::deliveredSize(const VIDEO_MATRIX_INFO &source)
+{
+    // Boards that bind capture to processing deliver upright pictures.
+    if (BoardTypeParse_IsBindVprc() == 1)
+        return {source.width, source.height};
+    return {source.captWidth, source.captHeight};
+}
+
 i32 Capt_drvGetSrcPicInfo(VIDEO_MATRIX_INFO *info)
 {
     if (!info) {

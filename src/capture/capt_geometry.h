@@ -64,6 +64,9 @@ void initCaptureGeometry();
 /** The record of one kind of camera; a failure is logged. */
 bool readSource(VIDEO_MATRIX_INFO &source, u32 devType = CAPT_DEV_VISIBLE);
 
+/** The size in which frame distribution has a camera's pictures: some boards turn them first. */
+CAPT_RECT_SIZE deliveredSize(const VIDEO_MATRIX_INFO &source);
+
 /** The sensor lies on its side: its pictures are delivered upright. */
 inline bool isTurnedUpright(const VIDEO_MATRIX_INFO &source)
 {

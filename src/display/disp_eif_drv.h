@@ -5,6 +5,9 @@
 #include <atomic>
 
 #include "dsp/types.h"
+#include "platform/frame.h"
+
+struct DISP_CHN;
 
 struct DISP_EIF_INFO {
     std::atomic<u32> started; // 1 while the job runs
@@ -17,4 +20,6 @@ extern DISP_EIF_INFO gDispEifInfo;
 i32 Disp_drvStartEifJob();
 i32 Disp_drvEndEifJob();
 i32 Disp_drvSetJobPrm(u32 prm);
+
+i32 Disp_drvEifIsStarted(const DISP_CHN *chn); // 0 while the job runs, else -1
 }

@@ -1,15 +1,50 @@
-// The SoC's video output.
+// The SoC's display output: an output path, a framebuffer and masks for each device.
 #pragma once
 
+#include "board/soc/video_output.h"
 #include "dsp/dsp.h"
+#include "platform/frame.h"
 
-/** A display device, as far as others ask for it. */
 struct DISP_HAL_DEV_PRM {
+    u32 width; // the largest that the output can show
+    u32 height;
+    u32 fps;
+    u32 eVoDev;
+    u32 started; // 1 while the path runs
+    u32 opened;
+    u32 standby;
+    u32 voutdev; // ids of the output device and its path
+    u32 voutin;
+    u32 voutout;
+    u32 voutctrl; // control path
+    u32 voutpath; // where pictures are pushed
+    u32 vendorDev;
     u32 fbPhyAddr; // of the memory behind /dev/fb0; 0 without a framebuffer layer
+    u8 *fbVirAddr;
+    u32 rotate;
+    u32 voMaskPath[SOC_MASK_COUNT];
 };
 
 extern "C" {
 extern DISP_HAL_DEV_PRM g_stDispHalDev[DSP_MAX_DISP];
 
+/**
+ * Of `prm` size, frame rate and type. A device that exists keeps its output and framebuffer, and
+ * stops: no channel of it may run.
+ */
+i32 Disp_halCreateDev(u32 voDev, const DISP_HAL_DEV_PRM *prm);
+i32 Disp_halGetVoDevPrm(u32 voDev, DISP_HAL_DEV_PRM *prm);
 i32 Disp_halGetFbPhyAddr(u32 voDev, u32 *phyAddr);
+i32 Disp_halResetFb(u32 voDev, u32 ctrlPath);
+i32 Disp_halSetLogFlag(u32 value); // 1: boxes are logged
+u32 Disp_halGetLogFlag();
+
+// With the device's layerMutexHdl held.
+
+i32 Disp_halSetPath(u32 voDev, const SAL_CROP *window);
+i32 Disp_halEnableChn(u32 voDev); // a stopped path starts with the board's rotation
+i32 Disp_halDisableChn(u32 voDev);
+i32 Disp_halRotateChn(u32 voDev, u32 rotation); // quarter turns
+i32 Disp_halMirrorChn(u32 voDev, u32 mirror);   // 0 to 3
+i32 Disp_halPushInFrame(u32 path, const SOC_VIDEO_FRAME *frame);
 }

@@ -8,5 +8,6 @@
 extern "C" {
 i32 Disp_drvProcProcess(char *text);
 void Disp_drvHelpInfo();
+void Disp_drvStatusInfo();
 void Disp_drvStatusInfoToFile(FILE *file);
 }

@@ -8,9 +8,9 @@ i32 Disp_tskModuleInit();
 i32 Disp_tskCheckDevIllegal(u32 dev); // 0 when the device exists
 i32 Disp_tskInit(u32 dev);
 
-i32 Disp_tskSetViDisp(u32 dev, DISP_SRC_PRM *prm);
-i32 Disp_tskSetVdecDisp(u32 dev, DISP_SRC_PRM *prm);
-i32 Disp_tskSetNosignalDisp(u32 dev, void *prm);
+i32 Disp_tskSetViDisp(u32 dev, const DISP_SRC_PRM *prm);
+i32 Disp_tskSetVdecDisp(u32 dev, const DISP_SRC_PRM *prm);
+i32 Disp_tskSetNosignalDisp(u32 dev, const DISP_NOSIGNAL_PRM *prm);
 
 const char *Disp_tskGetFuncitonList();
 }

@@ -1,5 +1,8 @@
 // Host commands for displays and framebuffers.
+#include "display/disp_draw_drv.h"
 #include "display/disp_drv.h"
+#include "display/disp_settings.h"
+#include "display/disp_thermo_drv.h"
 #include "display/disp_tsk.h"
 #include "display/fb_drv.h"
 #include "dsp/display.h"

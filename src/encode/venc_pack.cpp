@@ -9,6 +9,7 @@
 #include "encode/venc_mp4.h"
 #include "pack/cipher_drv.h"
 #include "pack/mux.h"
+#include "pack/vca_venc.h"
 #include "pack/video_codec.h"
 #include "platform/clock.h"
 #include "platform/file.h"
@@ -25,20 +26,13 @@ namespace {
 
 // --- Packers -----------------------------------------------------------------------------------
 
-void destroyPacker(u32 handle)
-{
-    MUX_PRM prm = {};
-    prm.chan = handle;
-    MuxControl(MUX_Destory, &prm, nullptr);
-}
-
 /** What a failed creation has taken so far; the MP4 packer stays with its stream. */
 void giveBack(VENC_PACKERS &packers)
 {
     if (packers.psHandle != VENC_NO_PACKER)
-        destroyPacker(packers.psHandle);
+        dsp::closePacker(packers.psHandle);
     if (packers.rtpHandle != VENC_NO_PACKER)
-        destroyPacker(packers.rtpHandle);
+        dsp::closePacker(packers.rtpHandle);
     packers = {};
 }
 
@@ -245,6 +239,29 @@ i32 dsp::createMp4Packer(u32 dev, u32 sub, u32 *handle)
     return 0;
 }
 
+void dsp::packFaces(const VENC_CHN &chn)
+{
+    const VENC_PACKERS &packers = chn.packers;
+    auto pools = findStreamPools(chn.DevChan, chn.SubChan);
+    if (!pools)
+        return;
+    const VCA_VENC_PICTURE picture = {
+        .packChan = chn.slot,
+        .devChan = chn.DevChan,
+        .subChan = chn.SubChan,
+        .width = chn.frame.width,
+        .height = chn.frame.height,
+        .timeStamp = chn.frame.timeStamp,
+        .hasRtp = packers.rtpFlag && pools->net->TotalLen,
+        .hasPs = packers.psFlag && pools->rec->TotalLen,
+        .rtpHandle = packers.rtpHandle,
+        .psHandle = packers.psHandle,
+        .outBuf = packers.outBuf,
+        .outBufSize = packers.outBufSize,
+    };
+    Vca_vencMakeAlgPack(&picture);
+}
+
 i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)
 {
     REC_POOL_WRITE write = {};
@@ -265,18 +282,7 @@ i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)
 
 i32 Venc_drvMuxCreate(u32 type, u32 *handle)
 {
-    MUX_PRM prm = {};
-    if (i32 result = MuxControl(MUX_GetChan, &type, &prm)) {
-        LOG_ERROR("MuxControl idx %d err %x", MUX_GetChan, result);
-        return -1;
-    }
-    prm.bInsertAud = 1;
-    if (i32 result = MuxControl(MUX_Create, &prm, nullptr)) {
-        LOG_ERROR("MuxControl idx %d err %x", MUX_Create, result);
-        return -1;
-    }
-    *handle = prm.chan;
-    return 0;
+    return dsp::openPacker(type, handle);
 }
 
 i32 Venc_drvPackCreate(u32 dev, u32 sub, const VENC_PACK_FLAGS *flags, VENC_PACKERS *packers)

@@ -58,6 +58,9 @@ namespace dsp {
 /** For video and audio: the first to ask makes the stream's MP4 packer, and a missing lock. */
 i32 createMp4Packer(u32 dev, u32 sub, u32 *handle);
 
+/** Adds packets with the found faces to the last frame, wherever the stream itself goes. */
+void packFaces(const VENC_CHN &chn);
+
 /** Writes a packed frame into the stream's record pool. */
 i32 recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed);
 

@@ -52,10 +52,8 @@ i32 openPulled(VENC_CHN &chn, u32 flags, u32 pathType, const VIDEO_MATRIX_INFO &
         LOG_ERROR("Venc_drvSetEncCrop err !!!");
         return -1;
     }
-    // Boards that bind capture to processing deliver upright pictures.
-    DUP_OUT_RES size = {source.captWidth, source.captHeight};
-    if (BoardTypeParse_IsBindVprc() == 1)
-        size = {source.width, source.height};
+    const auto [width, height] = dsp::deliveredSize(source);
+    DUP_OUT_RES size = {width, height};
     DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN_RES, &size};
     if (handle->SetBlitPrm(handle, &command) != 0) {
         LOG_ERROR("dup set param error !");

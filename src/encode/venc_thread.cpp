@@ -5,7 +5,6 @@
 
 #include "encode/venc_drv.h"
 #include "encode/venc_mp4.h"
-#include "pack/vca_venc.h"
 #include "pack/video_codec.h"
 #include "platform/file.h"
 #include "platform/log.h"
@@ -67,7 +66,7 @@ i32 Venc_drvFrameProcess(VENC_CHN &chn)
     if (Venc_drvFramePack(&chn) != 0)
         LOG_ERROR("Venc_drvFramePack err !!!");
     if (chn.privType == VENC_PRIV_PACKETS && chn.privValue)
-        Vca_vencMakeAlgPack(&chn);
+        dsp::packFaces(chn);
     if (Venc_drvPutFrame(chn) != 0) {
         LOG_ERROR("Venc_drvPutFrame fail");
         return -1;

@@ -8,6 +8,29 @@
 
 namespace dsp {
 
+/** Collects bit fields, most significant first, until they make whole bytes. */
+class BitCollector {
+public:
+    /** A field of up to 25 bits; `put` gets each byte that is whole. */
+    template <typename Put>
+    void add(u32 count, u32 value, Put put)
+    {
+        pending_ = pending_ << count | (value & ((1U << count) - 1));
+        pendingBits_ += count;
+        while (pendingBits_ >= 8) {
+            pendingBits_ -= 8;
+            put(pending_ >> pendingBits_);
+        }
+    }
+
+    /** How many bits the last byte lacks. */
+    u32 missing() const { return (8 - pendingBits_) % 8; }
+
+private:
+    u32 pending_ = 0;
+    u32 pendingBits_ = 0;
+};
+
 class ByteWriter {
 public:
     explicit ByteWriter(u8 *start) : start_(start), next_(start) {}
@@ -29,15 +52,10 @@ public:
     /** Goes on behind what another function has written at position(). */
     void skip(u32 count) { next_ += count; }
 
-    /** Bit fields of up to 24 bits, most significant first; together they make whole bytes. */
+    /** Bit fields of up to 25 bits, most significant first; together they make whole bytes. */
     void bits(u32 count, u32 value)
     {
-        pending_ = pending_ << count | (value & ((1U << count) - 1));
-        pendingBits_ += count;
-        while (pendingBits_ >= 8) {
-            pendingBits_ -= 8;
-            byte(pending_ >> pendingBits_);
-        }
+        collector_.add(count, value, [this](u32 whole) { byte(whole); });
     }
 
     u8 *position() const { return next_; }
@@ -53,8 +71,7 @@ private:
 
     u8 *start_;
     u8 *next_;
-    u32 pending_ = 0;
-    u32 pendingBits_ = 0;
+    BitCollector collector_;
 };
 
 /** Fills in a 16-bit field that was left open. */

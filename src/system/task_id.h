@@ -17,7 +17,9 @@ enum SYSTEM_MOD_ID : u32 {
     SYSTEM_MOD_ID_FRAME_OUT = 13,
     SYSTEM_MOD_ID_OSD = 17,
     SYSTEM_MOD_ID_ZORFLOW = 18,
+    SYSTEM_MOD_ID_CD = 19,
     SYSTEM_MOD_ID_EIF = 20,
+    SYSTEM_MOD_ID_OCR = 21,
 };
 
 /** 0xAB000000 | module << 16 | channel << 8 | output index */

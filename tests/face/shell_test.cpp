@@ -18,6 +18,7 @@
 #include "platform/file.h"
 #include "system/status.h"
 #include "tests/support/log.h"
+#include "tests/support/picture_files.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 
@@ -172,4 +173,40 @@ TEST(FaceShell, ReadsAndWritesFiles)
     run("insert 0");
     run("insert 1");
     EXPECT_EQ(settings().insertFrm, 0U) << "too long";
+}
+
+TEST(FaceShell, ComparesPicturesWithTheFirstOne)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    const std::filesystem::path folder = board::machinePath("/home/config/compare");
+    std::filesystem::create_directories(folder);
+    EXPECT_FALSE(has(run("jpgcmp"), "vs base.jpg")) << "there is none";
+    const auto write = [](const std::filesystem::path &path, u16 identity) {
+        constexpr u32 size = 240;
+        std::vector<u8> luma(size * size, 128);
+        if (identity)
+            board::paintFace({.x = 40, .y = 40, .size = 160, .identity = identity},
+                             {luma.data(), size, size, size, 1});
+        const auto pixels = [&](u32 x, u32 y) {
+            const u8 grey = luma[y * size + x];
+            return test::Colour{grey, grey, grey};
+        };
+        const test::Bytes file = test::makePng(size, size, pixels, 8);
+        std::ofstream(path, std::ios::binary)
+            .write(reinterpret_cast<const char *>(file.data()), file.size());
+    };
+    write(folder.parent_path() / "base.jpg", 81);
+    write(folder / "b_same.jpg", 81);
+    write(folder / "a_other.jpg", 82);
+    write(folder / "c_nobody.jpg", 0);
+    const std::string output = run("jpgcmp");
+    const size_t other = output.find("a_other.jpg vs base.jpg sim 0.");
+    const size_t same = output.find("b_same.jpg vs base.jpg sim 1.0");
+    const size_t nobody = output.find("c_nobody.jpg vs base.jpg sim 0.000000");
+    EXPECT_NE(nobody, std::string::npos) << output;
+    EXPECT_TRUE(other < same && same < nobody) << output;
+    std::ofstream(folder / "d_large.jpg") << std::string(204'801, 'x');
+    run("jpgcmp");
+    EXPECT_EQ(test::logged("d_large.jpg datlen 204801 > buflen 204800"), 1U);
 }

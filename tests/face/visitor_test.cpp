@@ -74,9 +74,12 @@ public:
         return {};
     }
 
+    /** Not his first record: he may have come between the pictures of both cameras. */
     DFR_1VN_RESULT awaitTrack(u32 identity)
     {
-        return await([identity](auto &record) { return record.trackId == identity; }).record;
+        const auto isHim = [identity](auto &record) { return record.trackId == identity; };
+        await(isHim);
+        return await(isHim).record;
     }
 
     TestHost *operator->() { return &host_; }
@@ -163,7 +166,7 @@ void calibrate(Terminal &terminal)
         .extrinsic_R = {1, 0, 0, 0, 1, 0, 0, 0, 1},
         .extrinsic_T = {-0.02731, 0, 0},
     };
-    terminal->send(HOST_CMD_CAPT_SET_CALIB_PARAM, 0, calibration);
+    terminal.set(HOST_CMD_CAPT_SET_CALIB_PARAM, calibration);
 }
 
 class Visitors : public testing::TestWithParam<u32> {};
@@ -317,17 +320,17 @@ TEST(Visitor, ComesWithOthers)
 
 TEST(Visitor, IsMissedByAnEngineThatNeedsARestart)
 {
-    Terminal terminal(108);
+    Terminal terminal(124, 1); // its moments are quickly made
     board::setFaces({{.x = 300, .y = 500, .size = 320, .identity = 61}});
-    const auto faceComes = [&] {
-        return waitUntil([&] {
-            board::advanceClock(40); // to the next moment
-            return !terminal->takeEvents(STREAM_ELEMENT_FD_RESULT).empty();
-        });
+    Dfr_drvGetDrvInfo()->pacing.fdInterval = 1; // as fast as the cameras are
+    const auto areRefused = [](u32 count) {
+        return waitUntil([count] { return test::logged("main process fail") >= count; });
     };
     board::failNext("QRN_InputData_V2 1", 130);
     terminal.detect(startParam());
-    ASSERT_TRUE(faceComes());
+    for (u32 count : {40, 80, 130}) // a busy machine takes its time
+        ASSERT_TRUE(areRefused(count));
+    terminal->waitFor(STREAM_ELEMENT_FD_RESULT);
     EXPECT_TRUE(terminal->takeEvents(STREAM_ELEMENT_REBOOT_REQUEST).empty());
     board::failNext("QRN_InputData_V2 1");
     terminal->waitFor(STREAM_ELEMENT_REBOOT_REQUEST);

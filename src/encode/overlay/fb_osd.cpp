@@ -5,7 +5,7 @@
 #include <mutex>
 #include <optional>
 
-#include "display/disp_drv.h"
+#include "display/disp_dev.h"
 #include "display/fb_drv.h"
 #include "dsp/osd.h"
 #include "encode/overlay/fb_osd_lines.h"

@@ -69,10 +69,8 @@ DUP_OUT_RES lentSize(u32 dev)
     VIDEO_MATRIX_INFO source;
     if (!dsp::readSource(source, dev == usbCamera ? CAPT_DEV_USB : CAPT_DEV_VISIBLE))
         return {};
-    // Boards that bind capture to processing deliver upright pictures.
-    if (BoardTypeParse_IsBindVprc() == 1)
-        return {source.width, source.height};
-    return {source.captWidth, source.captHeight};
+    const auto [width, height] = dsp::deliveredSize(source);
+    return {width, height};
 }
 
 i32 openDup(JPEG_DEV_INFO &device)

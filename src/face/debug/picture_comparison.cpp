@@ -78,7 +78,7 @@ std::vector<std::string> listFolder()
     DIR *entries = opendir(folder);
     if (!entries)
         return names;
-    while (const dirent *entry = readdir(entries))
+    while (const dirent64 *entry = readdir64(entries)) // large file systems have long numbers
         names.emplace_back(entry->d_name);
     closedir(entries);
     std::ranges::sort(names);

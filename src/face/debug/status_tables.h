@@ -1,7 +1,6 @@
-// What the debug shell and the status dump show of the face pipeline.
+// What the debug shell shows of the face pipeline. Its part of the status dump stands beside these
+// tables, too (dfr_shell.h).
 #pragma once
-
-#include <cstdio>
 
 extern "C" {
 void Dfr_drvStatusInfo();
@@ -10,5 +9,4 @@ void Dfr_drvVersionInfo();
 void Dfr_drvOldDebugFuncInfo(); // the module's counters in the status record
 
 void Dfr_drvBuffStatus(); // as error lines, which the log service keeps
-void Dfr_drvBuffStatusTofile(FILE *file);
 }

@@ -1,0 +1,39 @@
+// What the analysis modules do alike with their out channels: they set them up, and borrow a
+// picture in each cycle.
+#pragma once
+
+#include "platform/frame.h"
+#include "vproc/dup_chan.h"
+
+namespace dsp {
+
+/**
+ * Sets up an out channel that has just been asked for. One that refuses is given back, and its
+ * handle becomes NULL: the next start asks for another.
+ */
+i32 setUpChannel(DUP_CHAN_HANDLE *&handle, const DUP_OUT_ATTR &attr,
+                 const DUP_CROP_ATTR &crop = {});
+
+/** The next picture of an out channel; goes back at the end of the scope. */
+class LentPicture {
+public:
+    /** Waits up to a second. */
+    LentPicture(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF &frame);
+    ~LentPicture();
+    LentPicture(const LentPicture &) = delete;
+    LentPicture &operator=(const LentPicture &) = delete;
+
+    bool isThere() const { return isThere_; }
+
+    /** The first bytes of its pixels for the CPU; NULL when that fails. */
+    u8 *map(u32 bytes);
+
+private:
+    DUP_CHAN_HANDLE *const handle_;
+    SAL_FRAME_BUF &frame_;
+    const bool isThere_;
+    void *pixels_ = nullptr;
+    u32 bytes_ = 0;
+};
+
+} // namespace dsp

@@ -1,0 +1,65 @@
+// Reads codes with the face engine of the ID-card reader, from a picture of its own.
+#include "analytics/qr_dev.h"
+#include "platform/frame_transform.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP", "qr_drv");
+
+namespace {
+
+constexpr DFR_SIZE engineSize = {1280, 1024};
+
+/** Copies the middle of a picture, which must not be smaller, to the engine's. */
+i32 Qr_drvScale(const SAL_FRAME_BUF &frame, const SAL_FRAME_BUF &image)
+{
+    const auto [width, height] = engineSize;
+    if (frame.width < width || frame.height < height)
+        return -1;
+    SAL_FRAME_BUF source = frame;
+    source.crop = {(frame.width - width) / 2, (frame.height - height) / 2, width, height};
+    i32 result = HAL_bufQuickCopy(&source, &image);
+    if (result != 0)
+        LOG_ERROR("HAL_bufQuickScale err ret = %d", result);
+    return result;
+}
+
+} // namespace
+
+i32 Qr_drvIdrCreate(QR_DEV_INFO &dev)
+{
+    if (DfrHal_CreateIdrHandle() != 0) {
+        LOG_ERROR("Dfr_drvCreateHal err!");
+        return -1;
+    }
+    SAL_FRAME_BUF &image = dev.idr.frame;
+    if (!image.virAddr[0] && DfrHal_PhyAllocBuf(&image, &engineSize, DFR_ALLOC_MEDIA) != 0) {
+        LOG_ERROR("IDR DFR_ALLOC_COM error");
+        return -1;
+    }
+    return 0;
+}
+
+QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, dsp::LentPicture &, CODE_RESULT &code)
+{
+    const auto [width, height] = engineSize;
+    QR_IDR_BUFFER &buffer = dev.idr;
+    if (i32 result = Qr_drvScale(dev.frame, buffer.frame)) {
+        LOG_ERROR("Qr_drvScale failed %x", result);
+        return QR_FAILED;
+    }
+    auto &found = buffer.result;
+    found = {};
+    DfrHalProcPrm request = {width, height, DFR_PROC_CODE, &buffer};
+    DfrHal_Process(&request, DFR_HAL_TRY_FOREVER);
+    dsp::saveSearched(buffer.frame.virAddr[0], width, height);
+    if (!found.isFound)
+        return QR_NO_CODE;
+    const auto &[first, second] = found.corners;
+    code = {found.texts[0],
+            found.lengths[0],
+            found.centres[0].x,
+            found.centres[0].y,
+            {first[0].x, first[0].y, second[0].x, second[0].y},
+            found.angles[0]};
+    return QR_CODE;
+}

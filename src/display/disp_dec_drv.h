@@ -1,0 +1,18 @@
+// Decoded pictures on the display. Called by disp_source and the channel's thread, with the
+// channel's chnMutexHdl held.
+#pragma once
+
+#include "display/disp_dev.h"
+
+extern "C" {
+/** Puts a handle of the decoder into the channel's source record, with its createFlags. */
+i32 Disp_drvAskHandleVdec(DISP_CHN *chn, u32 vdecIdx);
+i32 Disp_drvPutVdec(DISP_CHN *chn);    // gives it back; the record has none any more
+i32 Disp_drvSetChnVdec(DISP_CHN *chn); // asks for pictures of the window's size
+i32 Disp_halBindVdec(DISP_CHN *chn);
+i32 Disp_halUnBindVdec(DISP_CHN *chn);
+i32 Disp_drvGetLastDevNoVdec(const DISP_CHN *chn); // the decoder, -1 without one
+
+/** One picture; -1 when there was none. */
+i32 Disp_drvModeProcessVdec(DISP_CHN *chn);
+}

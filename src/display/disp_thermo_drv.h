@@ -1,0 +1,9 @@
+// The thermal view: a thermal picture of the host beside the live one, on channel 0 of a device.
+// disp_dup_drv merges each live picture into it.
+#pragma once
+
+#include "display/disp_dev.h"
+
+extern "C" {
+i32 Disp_drvSetThermoPrm(u32 voDev, const DISP_THERMO_PRM *prm);
+}
