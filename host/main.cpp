@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "display.h"
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
@@ -92,6 +93,7 @@ int main(int argc, char **argv)
     Streams streams(*para, folder);
     Sound sound(*para, folder);
     bringFont(*para);
+    askForWindows(*para);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
         return 1;
@@ -100,6 +102,7 @@ int main(int argc, char **argv)
     u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
     startCameras(cameras);
     showTime();
+    showCamera(*para);
     startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
@@ -121,6 +124,7 @@ int main(int argc, char **argv)
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
     stopWatching();
+    stopDisplay(*para);
     sound.stopTalk();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());

@@ -33,6 +33,16 @@ constexpr Board boards[] = {
     {130, 4867, true, 2, 1, 1}, {131, 61431, false}, {132, 327687, false, 0},
 };
 
+// Panels that are higher than wide, and those that are mounted on their side.
+constexpr u32 highPanels[] = {40, 108, 119, 129, 130};
+constexpr u32 turnedPanels[] = {40, 100, 106, 118, 125, 126, 128, 129};
+
+template <size_t Size>
+bool contains(const u32 (&boardTypes)[Size], u32 boardType)
+{
+    return std::ranges::count(boardTypes, boardType) != 0;
+}
+
 CPLD_HW_INFO makeHardware(u32 boardType)
 {
     auto board = std::ranges::find(boards, boardType, &Board::type);
@@ -49,8 +59,10 @@ CPLD_HW_INFO makeHardware(u32 boardType)
         sensor.rotation = board->hasTurnedSensors;
         sensor.lensType = 1;
     }
-    record.displays[0].size = 7; // 1024 x 600
-    record.displays[0].variant = board->displayVariant;
+    CPLD_HW_INFO::Display &display = record.displays[0];
+    display.size = contains(highPanels, boardType) ? 6 : 7; // 600 x 1024 or 1024 x 600
+    display.rotation = contains(turnedPanels, boardType);
+    display.variant = board->displayVariant;
     return record;
 }
 

@@ -85,10 +85,10 @@ struct DISP_PTZ {
 /** A thermal picture beside the live one, all under mMrgMutexHdl. */
 struct DISP_THERMO {
     u32 thermoEnable;
-    u32 thermoMemInit;
     u32 showType; // DISP_THERMO_SHOW
     u8 *thermoJpegBuf;
     u8 *thermoDecBuf;
+    u32 thermoDecLen;
     SAL_FRAME_BUF stThermoFrameBuf;   // the thermal picture, mirrored
     SAL_FRAME_BUF stThermoBgFrameBuf; // the canvas under both
     SAL_CROP stWlRect;                // on the canvas
@@ -97,7 +97,7 @@ struct DISP_THERMO {
 };
 
 struct DISP_CHN {
-    u32 voDev; // the first four stay as they are created
+    u32 voDev; // the first four change only while nothing runs
     u32 uiChan;
     u32 eVoDev;
     u32 rotate; // clockwise quarter turns from the upright picture to the panel

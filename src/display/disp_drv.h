@@ -1,9 +1,19 @@
 // Starts and stops display channels in their windows. Called by the host's commands.
 #pragma once
 
-#include "dsp/display.h"
+#include "display/disp_dev.h"
 
 extern "C" {
 i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm);
 i32 Disp_drvStop(u32 voDev, const DISP_STOP_PRM *prm);
 }
+
+namespace dsp {
+
+/**
+ * Takes the channel's picture off the display, with its chnMutexHdl held. The output path stops
+ * with it, unless another channel runs.
+ */
+i32 clearWindow(const DISP_CHN &chn);
+
+} // namespace dsp

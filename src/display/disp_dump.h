@@ -6,3 +6,10 @@
 extern "C" {
 i32 Disp_drvSaveFrame(const SAL_FRAME_BUF *frame, u32 voDev);
 }
+
+namespace dsp {
+
+/** Writes a device's next picture, or with `goesOn` each one until `enable` is 0. */
+void dumpDisplay(u32 voDev, bool enable, bool goesOn);
+
+} // namespace dsp

@@ -22,4 +22,8 @@ i32 Disp_drvEndEifJob();
 i32 Disp_drvSetJobPrm(u32 prm);
 
 i32 Disp_drvEifIsStarted(const DISP_CHN *chn); // 0 while the job runs, else -1
+
+/** The newest fused picture in the channel's size; -1 when there is none. It stays the channel's.
+ */
+i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame);
 }

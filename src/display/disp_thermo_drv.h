@@ -7,3 +7,10 @@
 extern "C" {
 i32 Disp_drvSetThermoPrm(u32 voDev, const DISP_THERMO_PRM *prm);
 }
+
+namespace dsp {
+
+/** Turns over packed NV12 into the frame, which may be some columns narrower. */
+void mirrorPicture(const u8 *nv12, u32 width, u32 height, const SAL_FRAME_BUF &frame);
+
+} // namespace dsp

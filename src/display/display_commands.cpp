@@ -37,9 +37,12 @@ i32 onFramebuffer(u32 chan, void *param)
     return Fb_drvCheckFbIllegal(chan) == 0 ? call<handler>(chan, param) : -1;
 }
 
-i32 setRegion(u32 dev, DISP_CROP_PRM *crop)
+i32 setRegion(u32 dev, const DISP_CROP_PRM *request)
 {
-    return Disp_drvSetVideoRoi(dev, crop) == 0 ? Disp_drvSetVideoRegion(dev, crop) : -1;
+    if (!request)
+        return Disp_drvSetVideoRegion(dev, nullptr);
+    DISP_CROP_PRM crop = *request; // the host's own stays, since he may send it again
+    return Disp_drvSetVideoRoi(dev, &crop) == 0 ? Disp_drvSetVideoRegion(dev, &crop) : -1;
 }
 
 i32 drawCorner(u32, void *)

@@ -1,0 +1,195 @@
+#include "display/disp_dev.h"
+
+#include "display/disp_hal.h"
+#include "display/disp_settings.h"
+#include "display/disp_thread.h"
+#include "platform/log.h"
+#include "system/capabilities.h"
+#include "system/hardware_record.h"
+
+LOG_SOURCE("DSP_DISP", "disp_drv");
+
+constinit DISP_COMMON g_stDispCommon = {};
+
+namespace {
+
+const char *nameOf(u32 eVoDev)
+{
+    switch (eVoDev) {
+    case DISP_OUT_MIPI:
+        return "MIPI_TX";
+    case DISP_OUT_HDMI:
+        return "HDMI";
+    default:
+        return "VO_INTF_BT1120";
+    }
+}
+
+/** How the panel hangs: the board's type tells it of the main one only. */
+u32 rotationOf(u32 voDev)
+{
+    if (voDev == 0)
+        return BoardTypeParse_DispRotation();
+    const u32 rotation = Cpld_getVoRotate(voDev);
+    return rotation <= 3 ? rotation : 0;
+}
+
+/** Stops the device before it gets another size: all its channels have to run. */
+i32 Disp_drvDeInit(DISP_DEV &dev)
+{
+    for (u32 i = 0; i < dev.szLayer.chnNum; i++) {
+        if (Disp_drvChnChangStatus(&dev.szLayer.chn[i], 1, 0) != 0) {
+            LOG_ERROR("Disp_drvChnChangStatus is error");
+            return -1;
+        }
+    }
+    dev.enable = 0;
+    LOG_INFO("Vo Dev %d DeInit Success !", dev.voDev);
+    return 0;
+}
+
+} // namespace
+
+i32 Disp_drvDevCreate(u32 voDev)
+{
+    if (voDev >= DISP_DRV_MAX_DEV_NUM) {
+        LOG_ERROR("voDev error !voDev:%d,DISP_DRV_MAX_DEV_NUM:%d", voDev, DISP_DRV_MAX_DEV_NUM);
+        return -1;
+    }
+    if (Disp_drvGetDev(voDev)) // after a second DSP-init all goes on
+        return 0;
+    g_stDispCommon.dev[voDev].voDev = voDev;
+    g_stDispCommon.devCnt = voDev + 1;
+    LOG_INFO("Vo Dev %d Create Success !", voDev);
+    return 0;
+}
+
+i32 Disp_drvInit(u32 voDev, const DISP_DEV_PRM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("pstVoInfoPrm error");
+        return -1;
+    }
+    DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev) {
+        LOG_ERROR("error voDev = %d, devMaxCnt = %d!!", voDev, Disp_drvGetDevCnt());
+        return -1;
+    }
+    if (dev->enable) {
+        if (dev->width == prm->width && dev->height == prm->height) {
+            LOG_WARN("Vo Dev %d Init Success !", voDev);
+            return 0;
+        }
+        if (Disp_drvDeInit(*dev) != 0) {
+            LOG_ERROR("Disp_drvDeInit error dev %d !!!", voDev);
+            return -1;
+        }
+    }
+
+    DISP_HAL_DEV_PRM output = {};
+    output.width = prm->width;
+    output.height = prm->height;
+    output.fps = prm->frameRate;
+    output.eVoDev = prm->eVoDev;
+    if (Disp_halCreateDev(voDev, &output) != 0) {
+        LOG_ERROR("voDev %d !!!", voDev);
+        return -1;
+    }
+    dev->width = prm->width;
+    dev->height = prm->height;
+    dev->fps = prm->frameRate;
+    dev->eVoDev = prm->eVoDev;
+    for (DISP_CHN &chn : dev->szLayer.chn) {
+        chn.eVoDev = prm->eVoDev;
+        chn.mirror = prm->eVoDev == DISP_OUT_HDMI ? 0 : 1; // as the output starts
+    }
+    LOG_INFO("voDev %d  W %d H %d eVoDev %s !!!", voDev, dev->width, dev->height,
+             dev->eVoDev == DISP_OUT_LCD ? "VO_DEV_LCD" : "VO_DEV_CVBS");
+    LOG_INFO("VoDev %d eVoDev %s fps %d ", voDev, nameOf(dev->eVoDev), dev->fps);
+    dev->enable = 1;
+    LOG_INFO("Vo Dev %d Init Success !", voDev);
+    return 0;
+}
+
+i32 Disp_drvVoChnTskInit(u32 voDev, const DISP_DEV_PRM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("pstVoInfoPrm error");
+        return -1;
+    }
+    DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev) {
+        LOG_ERROR("pDispDev error");
+        return -1;
+    }
+    if (!dev->enable) {
+        LOG_ERROR("status error");
+        return -1;
+    }
+    if (prm->chnCnt < 1 || prm->chnCnt > DISP_CHN_NUM_MAX) {
+        LOG_ERROR("voChnCnt error,voChnCnt:%d,DISP_CHN_NUM_MAX:%d", prm->chnCnt, DISP_CHN_NUM_MAX);
+        return -1;
+    }
+    for (u32 i = dev->szLayer.chnNum; i < prm->chnCnt; i++) {
+        DISP_CHN &chn = dev->szLayer.chn[i];
+        chn.voDev = voDev;
+        chn.uiChan = i;
+        chn.rotate = rotationOf(voDev);
+        chn.thread.park();
+        if (chn.thread.start(Disp_drvThrMain, &chn) != 0) {
+            LOG_ERROR("pDispChn error !");
+            return -1;
+        }
+        dev->szLayer.chnNum = i + 1;
+    }
+    Disp_drvInitVideoRotate(voDev);
+    LOG_INFO("voDev %d Chn Tsk Init Success !", voDev);
+    return 0;
+}
+
+u32 Disp_drvGetDevCnt()
+{
+    return g_stDispCommon.devCnt;
+}
+
+DISP_DEV *Disp_drvGetDev(u32 voDev)
+{
+    return voDev < g_stDispCommon.devCnt ? &g_stDispCommon.dev[voDev] : nullptr;
+}
+
+DISP_CHN *Disp_drvGetDevChn(u32 voDev, u32 uiChan)
+{
+    DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev) {
+        LOG_ERROR("voDev %d voChn %d is disable !", voDev, uiChan);
+        return nullptr;
+    }
+    return uiChan < dev->szLayer.chnNum ? &dev->szLayer.chn[uiChan] : nullptr;
+}
+
+u32 Disp_drvGetDevChnMaxCnt(u32 voDev)
+{
+    const DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev) {
+        LOG_ERROR("voDev %d is error !", voDev);
+        return 0;
+    }
+    return dev->szLayer.chnNum;
+}
+
+i32 Disp_drvChnCtrl(DISP_CHN *chn, u32 enable)
+{
+    if (!chn)
+        return -1;
+    chn->enable = enable;
+    if (enable)
+        chn->thread.wake();
+    else
+        chn->thread.park();
+    return 0;
+}
+
+i32 Disp_drvChnChangStatus(DISP_CHN *chn, u32 from, u32 to)
+{
+    return chn && chn->enable == from ? Disp_drvChnCtrl(chn, to) : -1;
+}

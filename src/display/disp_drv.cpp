@@ -1,0 +1,310 @@
+#include "display/disp_drv.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "display/disp_dev.h"
+#include "display/disp_draw_drv.h"
+#include "display/disp_hal.h"
+#include "display/disp_source.h"
+#include "platform/align.h"
+#include "platform/log.h"
+#include "platform/media_memory.h"
+#include "platform/text.h"
+#include "system/hardware_record.h"
+
+LOG_SOURCE("DSP_DISP", "disp_drv");
+
+namespace {
+
+// --- The merged picture; all with layerMutexHdl held ---------------------------------------------
+
+void paintBlack(const SAL_FRAME_BUF &frame, const SAL_CROP &window)
+{
+    constexpr u8 blackLuma = 0;
+    constexpr u8 blackChroma = 0x80;
+    for (u32 y = window.top; y < window.top + window.height; y++)
+        memset(frame.virAddr[0] + y * frame.stride[0] + window.left, blackLuma, window.width);
+    for (u32 y = window.top / 2; y < (window.top + window.height) / 2; y++)
+        memset(frame.virAddr[1] + y * frame.stride[1] + window.left, blackChroma, window.width);
+    HAL_memFlushCache(frame.virAddr[0], frame.bufLen);
+}
+
+/** A channel's window in the pictures; those of the others stay. */
+void blank(const DISP_LAYER &layer, const SAL_CROP &window)
+{
+    paintBlack(layer.mergeFrame, window);
+    paintBlack(layer.vdecPpFrame, window);
+}
+
+void freePictures(DISP_LAYER &layer)
+{
+    if (layer.mergeFrame.virAddr[0])
+        HAL_memFree(layer.mergeFrame.phyAddr[0], layer.mergeFrame.virAddr[0]);
+    layer.mergeFrame = {};
+    if (layer.vdecPpFrame.virAddr[0])
+        HAL_putVideotFrameBuff(&layer.vdecPpFrame);
+    layer.vdecPpFrame = {};
+}
+
+/** The picture that the device shows, and the one in which two channels are put together. */
+i32 makePictures(DISP_LAYER &layer, u32 width, u32 height)
+{
+    const u32 ddr = Cpld_getDdrNum() == 2 ? 1 : 0;
+    const u32 size = dsp::alignUp(height, 16) * dsp::alignUp(width, 16) * 3 / 2;
+    SAL_FRAME_BUF &merged = layer.mergeFrame;
+    void *pixels = nullptr;
+    if (HAL_memAlloc("dispMerge", &merged.phyAddr[0], &pixels, size, ddr) != 0) {
+        LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", size);
+        return -1;
+    }
+    merged.tag = SAL_FRAME_TAG;
+    merged.dataFormat = SOC_FORMAT_NV12;
+    merged.virAddr[0] = static_cast<u8 *>(pixels);
+    merged.bufLen = size;
+    dsp::copyText(merged.name, "mergeBuf");
+    dsp::layOutNv12(merged, width, height, dsp::alignUp(width, 4));
+
+    SAL_FRAME_BUF &shown = layer.vdecPpFrame;
+    shown.width = width;
+    shown.height = height;
+    shown.poolId = ddr;
+    dsp::copyText(shown.name, "vdec_pp");
+    if (HAL_getVdLnOff16FrameBuff(&shown) != 0) {
+        LOG_ERROR("HAL_getVideotFrameBuff error !!!");
+        return -1;
+    }
+    blank(layer, {0, 0, width, height});
+    return 0;
+}
+
+/** The first start makes the pictures, and the first one after the device has changed its size. */
+i32 preparePictures(const DISP_DEV &dev, DISP_LAYER &layer, u32 rotate)
+{
+    const bool isTurned = rotate % 2 == 1;
+    const u32 width = isTurned ? dev.height : dev.width;
+    const u32 height = isTurned ? dev.width : dev.height;
+    if (layer.vdecPpFrame.width == width && layer.vdecPpFrame.height == height)
+        return 0;
+    freePictures(layer);
+    for (DISP_CHN &chn : layer.chn)
+        chn.stVoRegion = {};
+    if (makePictures(layer, width, height) != 0) {
+        freePictures(layer);
+        return -1;
+    }
+    return 0;
+}
+
+/** Places the channel in the device's picture. */
+i32 Disp_drvSetRegionPrm(DISP_DEV &dev, DISP_CHN &chn)
+{
+    if (preparePictures(dev, dev.szLayer, chn.rotate) != 0)
+        return -1;
+    chn.stVoRegion = dsp::placeInPicture({chn.leftTopX, chn.leftTopY, chn.chnW, chn.chnH},
+                                         chn.eVoDev, chn.rotate, dev.width, dev.height);
+    blank(dev.szLayer, chn.stVoRegion);
+    return 0;
+}
+
+// --- Start and stop ------------------------------------------------------------------------------
+
+i32 Disp_drvCheckChnPrm(const DISP_DEV &dev, const DISP_START_PRM::Entry &entry)
+{
+    const auto &[uiChan, x, y, w, h, reserved20, layer, reserved32] = entry;
+    if (x <= dev.width && y <= dev.height && w <= dev.width - x && h <= dev.height - y)
+        return 0;
+    LOG_ERROR("voDev %d alloc( %d, %d ) w %d h %d,layer w %d h %d ", dev.voDev, x, y, w, h,
+              dev.width, dev.height);
+    return -1;
+}
+
+bool isRunning(const DISP_CHN &chn)
+{
+    return chn.enable;
+}
+
+bool isAnotherRunning(const DISP_LAYER &layer, const DISP_CHN &chn)
+{
+    return std::ranges::any_of(layer.chn, [&](auto &each) { return &each != &chn && each.enable; });
+}
+
+/** Takes a channel's last picture off the display, with layerMutexHdl held. */
+void erase(DISP_LAYER &layer, const DISP_CHN &chn)
+{
+    layer.dispSendChnReady[chn.uiChan] = 0;
+    layer.chnReadyFailedCnt[chn.uiChan] = 0;
+    blank(layer, chn.stVoRegion);
+    // The other channel may show a still picture, and never send another one.
+    if (isAnotherRunning(layer, chn))
+        Disp_halPushInFrame(g_stDispHalDev[chn.voDev].voutpath, layer.vdecPpFrame.pVideoFrame);
+}
+
+/** Parks a channel, and takes its last picture and its boxes off the display. */
+void rest(DISP_LAYER &layer, DISP_CHN &chn)
+{
+    Disp_drvChnCtrl(&chn, 0);
+    std::lock_guard turn(chn.chnMutexHdl);
+    if (dsp::hideFaces(chn) != 0)
+        LOG_ERROR("Disp_halStopFaceCorner error");
+    std::lock_guard guard(layer.layerMutexHdl);
+    erase(layer, chn);
+}
+
+i32 stopChannel(DISP_LAYER &layer, DISP_CHN &chn)
+{
+    if (!chn.enable)
+        return 0;
+    rest(layer, chn);
+    std::lock_guard turn(chn.chnMutexHdl);
+    {
+        std::lock_guard guard(layer.layerMutexHdl);
+        chn.leftTopX = chn.leftTopY = chn.chnW = chn.chnH = chn.layer = 0;
+    }
+    return chn.stInModule.enable ? dsp::detachSource(chn) : 0;
+}
+
+/** Shows the channel in its new window, and its source, if it has one. */
+i32 startChannel(DISP_DEV &dev, DISP_CHN &chn, const DISP_START_PRM::Entry &entry)
+{
+    std::lock_guard turn(chn.chnMutexHdl);
+    {
+        std::lock_guard guard(dev.szLayer.layerMutexHdl);
+        chn.leftTopX = entry.leftTopX;
+        chn.leftTopY = entry.leftTopY;
+        chn.chnW = entry.chnW;
+        chn.chnH = entry.chnH;
+        chn.layer = entry.layer;
+        LOG_WARN("Disp voChn=%d, pDispChn->leftTopX=%d,pDispChn->leftTopY=%d,pDispChn->chnW=%d, "
+                 "pDispChn->chnH=%d!!!",
+                 chn.uiChan, chn.leftTopX, chn.leftTopY, chn.chnW, chn.chnH);
+        if (Disp_drvSetRegionPrm(dev, chn) != 0) {
+            LOG_ERROR("Disp_drvSetRegionPrm error !!");
+            return -1;
+        }
+        const SAL_CROP wholeDevice = {0, 0, dev.width, dev.height};
+        if (Disp_halSetPath(dev.voDev, &wholeDevice) != 0) {
+            LOG_ERROR("Disp_halSetPath error !!");
+            return -1;
+        }
+    }
+    if (chn.stInModule.enable && dsp::attachSource(chn) != 0)
+        return -1;
+    std::lock_guard guard(dev.szLayer.layerMutexHdl);
+    if (Disp_halEnableChn(dev.voDev) != 0) {
+        LOG_ERROR("Disp_halEnableChn error !");
+        return -1;
+    }
+    return 0;
+}
+
+bool runsThere(const DISP_CHN &chn, const DISP_START_PRM::Entry &entry)
+{
+    return chn.enable && chn.leftTopX == entry.leftTopX && chn.leftTopY == entry.leftTopY &&
+           chn.chnW == entry.chnW && chn.chnH == entry.chnH && chn.layer == entry.layer;
+}
+
+} // namespace
+
+i32 dsp::clearWindow(const DISP_CHN &chn)
+{
+    DISP_LAYER &layer = Disp_drvGetDev(chn.voDev)->szLayer;
+    std::lock_guard guard(layer.layerMutexHdl);
+    erase(layer, chn);
+    return isAnotherRunning(layer, chn) ? 0 : Disp_halDisableChn(chn.voDev);
+}
+
+i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("pstDispCtrl error ");
+        return -1;
+    }
+    DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev) {
+        LOG_ERROR("error voDev = %d!!", voDev);
+        return -1;
+    }
+    if (prm->uiCnt == 0 || prm->uiCnt > dev->szLayer.chnNum) {
+        LOG_ERROR("error pstDispCtrl uiChnCnt %d ", prm->uiCnt);
+        return -1;
+    }
+    const std::span entries(prm->entries, prm->uiCnt);
+    for (u32 i = 0; i < entries.size(); i++)
+        LOG_WARN("Disp start uiCnt%d, pstDispCtrl[%d]: layer%d, uiChan%d!!!", prm->uiCnt, i,
+                 entries[i].layer, entries[i].uiChan);
+
+    for (DISP_START_PRM::Entry &entry : entries) {
+        DISP_CHN *chn = Disp_drvGetDevChn(voDev, entry.uiChan);
+        if (!chn) {
+            LOG_ERROR("pDispChn is NULL!!!voDev:%d,voChn:%d", voDev, entry.uiChan);
+            return -1;
+        }
+        entry.leftTopX = dsp::alignDown(entry.leftTopX, 2);
+        entry.leftTopY = dsp::alignDown(entry.leftTopY, 2);
+        entry.chnW = dsp::alignDown(entry.chnW, 4);
+        entry.chnH = dsp::alignDown(entry.chnH, 2);
+        if (runsThere(*chn, entry))
+            continue;
+        if (Disp_drvCheckChnPrm(*dev, entry) != 0) {
+            LOG_ERROR("Disp_drvCheckChnPrm error !!");
+            return -1;
+        }
+        const DISP_STOP_PRM stop = {1, {entry.uiChan}};
+        if (chn->enable && Disp_drvStop(voDev, &stop) != 0) {
+            LOG_ERROR("Disp_drvStop error!");
+            return -1;
+        }
+        if (startChannel(*dev, *chn, entry) != 0)
+            return -1;
+        Disp_drvChnCtrl(chn, 1);
+    }
+
+    for (DISP_CHN &chn : dev->szLayer.chn) {
+        if (!chn.enable || std::ranges::count(entries, chn.uiChan, &DISP_START_PRM::Entry::uiChan))
+            continue;
+        LOG_WARN("Disp start stop chn %d!!!", chn.uiChan);
+        rest(dev->szLayer, chn);
+    }
+    LOG_WARN("disp start alloc ok,szLayer.chnCnt=%d!!!",
+             std::ranges::count_if(dev->szLayer.chn, isRunning));
+    return 0;
+}
+
+i32 Disp_drvStop(u32 voDev, const DISP_STOP_PRM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("pstDispCtrl error ");
+        return -1;
+    }
+    DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev) {
+        LOG_ERROR("error voDev = %d!!", voDev);
+        return -1;
+    }
+    if (prm->uiCnt == 0 || prm->uiCnt > dev->szLayer.chnNum) {
+        LOG_ERROR("error uiCnt 0 %d, max cnt erro %d", prm->uiCnt, dev->szLayer.chnNum);
+        return -1;
+    }
+    const std::span channels(prm->uiChan, prm->uiCnt);
+    for (u32 uiChan : channels)
+        LOG_WARN("Disp stop uiCnt%d, pstDispCtrl->uiChan%d!!!", prm->uiCnt, uiChan);
+    for (u32 uiChan : channels) {
+        DISP_CHN *chn = Disp_drvGetDevChn(voDev, uiChan);
+        if (!chn) {
+            LOG_ERROR("voDev %d voChn %d is not use !", voDev, uiChan);
+            return -1;
+        }
+        if (stopChannel(dev->szLayer, *chn) != 0)
+            return -1;
+    }
+
+    std::lock_guard guard(dev->szLayer.layerMutexHdl);
+    if (std::ranges::none_of(dev->szLayer.chn, isRunning) && Disp_halDisableChn(voDev) != 0) {
+        LOG_ERROR("Disp_halDisableChn error !");
+        return -1;
+    }
+    LOG_WARN("disp clear ok!!!");
+    return 0;
+}

@@ -1,0 +1,48 @@
+#include "display/disp_dump.h"
+
+#include <atomic>
+
+#include "display/disp_dev.h"
+#include "platform/file.h"
+#include "platform/log.h"
+
+LOG_SOURCE("DSP_DISP", "disp_drv");
+
+namespace {
+
+std::atomic<bool> saveEnable;
+std::atomic<u32> SaveDevNo;
+std::atomic<bool> saveContinue;
+
+} // namespace
+
+void dsp::dumpDisplay(u32 voDev, bool enable, bool goesOn)
+{
+    if (voDev < DISP_DRV_MAX_DEV_NUM) {
+        SaveDevNo = voDev;
+        saveContinue = goesOn;
+    } else {
+        LOG_ERROR("g_stDispCommon.SaveDevNo is error");
+    }
+    saveEnable = enable;
+}
+
+i32 Disp_drvSaveFrame(const SAL_FRAME_BUF *frame, u32 voDev)
+{
+    if (!frame) {
+        LOG_ERROR("pstSal_buff is NULL!!!");
+        return -1;
+    }
+    if (!saveEnable || voDev != SaveDevNo)
+        return 0;
+    char path[100];
+    snprintf(path, sizeof(path), "%sDisp_yuv_devNo%d_%dx%d.nv12", dsp::dataFolder, voDev,
+             frame->width, frame->height);
+    if (HAL_saveOneFrame(frame, path) != 0) {
+        LOG_ERROR("HAL_saveOneFrame error ");
+        return -1;
+    }
+    if (!saveContinue)
+        saveEnable = false;
+    return 0;
+}

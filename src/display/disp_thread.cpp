@@ -1,0 +1,89 @@
+#include "display/disp_thread.h"
+
+#include "display/disp_dec_drv.h"
+#include "display/disp_draw_drv.h"
+#include "display/disp_dup_drv.h"
+#include "display/disp_eif_drv.h"
+#include "platform/thread.h"
+#include "system/board_set.h"
+#include "system/capabilities.h"
+#include "system/init_para.h"
+#include "system/soc_start.h"
+
+LOG_SOURCE("DSP_DISP", "disp_drv");
+
+namespace {
+
+constexpr dsp::BoardSet boardsWithFastFusion = {100, 108};
+
+// Pauses between two turns, in milliseconds.
+constexpr u32 pauseWithoutFaces = 30;
+constexpr u32 pauseInFusion = 5;
+constexpr u32 pauseWithoutDecoded = 10;
+constexpr u32 pauseWithoutLive = 1;
+
+i32 showLive(DISP_CHN &chn)
+{
+    switch (chn.stInModule.createFlags) {
+    case DUP_OPS_FLAG_BOUND:
+        return Disp_drvNormalBindProcessDup(&chn);
+    case DUP_OPS_FLAG_QUE:
+    case DUP_OPS_FLAG_COPY:
+        return Disp_drvNormalQueueProcessDup(&chn);
+    default:
+        return 0;
+    }
+}
+
+/** Shows one picture. Answers the pause until the next; `facePause` is the board's. */
+u32 showNext(DISP_CHN &chn, u32 facePause)
+{
+    {
+        std::lock_guard guard(chn.chnMutexHdl);
+        const DISP_IN_MODULE &source = chn.stInModule;
+        if (source.enable && source.modId == SYSTEM_MOD_ID_VDEC &&
+            Disp_drvModeProcessVdec(&chn) != 0)
+            return pauseWithoutDecoded;
+        if (source.enable && source.modId == SYSTEM_MOD_ID_DUP && showLive(chn) != 0)
+            return pauseWithoutLive;
+        if (Disp_drvDrawAIContent(&chn) != 0)
+            LOG_DEBUG("Disp_drvDrawAIContent warning !");
+    }
+    if (boardsWithFastFusion.contains(SystemPrm_getDevBoardType()) &&
+        Disp_drvEifIsStarted(&chn) == 0)
+        return pauseInFusion;
+    return chn.faceNum ? facePause : pauseWithoutFaces;
+}
+
+} // namespace
+
+void *Disp_drvThrMain(void *arg)
+{
+    auto &chn = *static_cast<DISP_CHN *>(arg);
+    const u32 facePause = BoardTypeParse_DispSleepTime();
+    LOG_INFO("VoDev %d VoChn %d %s Create，sleep time %d !", chn.voDev, chn.uiChan, __func__,
+             facePause);
+    ENTER_THREAD("Disp_drvThrMain");
+    for (u32 pause = 0; chn.thread.turn(pause);)
+        pause = showNext(chn, facePause);
+    return nullptr;
+}
+
+i32 Disp_drvCalFps(DISP_CHN *chn)
+{
+    if (!chn) {
+        LOG_ERROR("pDispChn is NULL!!!");
+        return -1;
+    }
+    constexpr u32 shortestWindow = 100; // milliseconds
+    u32 now = SysHal_drvGettime();
+    u32 elapsed = now - chn->fpsStartTime;
+    chn->fpsFrmCnt++;
+    if (elapsed >= shortestWindow) {
+        chn->fps = 1000 * chn->fpsFrmCnt / elapsed;
+        chn->fpsFrmCnt = 0;
+        chn->fpsStartTime = now;
+    }
+    chn->totalFrmCnt++;
+    return 0;
+}

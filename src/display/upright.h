@@ -1,0 +1,21 @@
+// Cameras may lie on their side; displays show upright pictures. Frame distribution turns them, on
+// some boards before anybody crops them. Called by the sources that show a camera, and for the
+// boxes around faces.
+#pragma once
+
+#include "capture/capt_geometry.h"
+#include "platform/frame.h"
+#include "vproc/dup_chan.h"
+
+namespace dsp {
+
+/** Quarter turns that a delivered picture still needs. */
+u32 turnsToUpright(const VIDEO_MATRIX_INFO &source);
+
+/** Where a window in a picture of `size` lies once the picture is turned. */
+SAL_CROP turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32 turns);
+
+/** Asks an out channel for upright pictures of this size. */
+i32 setUprightOutput(DUP_CHAN_HANDLE *handle, u32 width, u32 height);
+
+} // namespace dsp

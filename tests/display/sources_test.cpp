@@ -1,0 +1,482 @@
+// What display channels show of their sources, and the boxes around faces, as somebody in front of
+// the display sees them.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <vector>
+
+#include "board/capture/control.h"
+#include "board/device/control.h"
+#include "board/display/control.h"
+#include "board/memory/control.h"
+#include "capture/capt_geometry.h"
+#include "display/disp_dec_drv.h"
+#include "display/disp_dev.h"
+#include "display/disp_eif_drv.h"
+#include "display/disp_thermo_drv.h"
+#include "dsp/display.h"
+#include "face/dfr_buffer.h"
+#include "picture/bmp.h"
+#include "platform/heap.h"
+#include "playback/vdec_tsk.h"
+#include "system/status.h"
+#include "tests/support/test_frame.h"
+#include "tests/support/test_host.h"
+#include "tests/support/wait.h"
+
+namespace {
+
+constexpr u8 ground = 60, marker = 180;
+
+struct Bounds {
+    i32 left = 1 << 16;
+    i32 top = 1 << 16;
+    i32 right = -1;
+    i32 bottom = -1;
+
+    bool isThere() const { return right >= 0; }
+    bool isNear(const Bounds &other, i32 tolerance) const
+    {
+        auto near = [&](i32 a, i32 b) { return std::abs(a - b) <= tolerance; };
+        return near(left, other.left) && near(top, other.top) && near(right, other.right) &&
+               near(bottom, other.bottom);
+    }
+};
+
+/** Where the panel shows these lumas. */
+Bounds find(const board::PanelPicture &panel, u8 from, u8 to)
+{
+    Bounds found;
+    for (i32 y = 0; y < i32(panel.height); y++)
+        for (i32 x = 0; x < i32(panel.width); x++) {
+            const u8 luma = panel.pixels[y * panel.width + x];
+            if (luma < from || luma > to)
+                continue;
+            found = {std::min(found.left, x), std::min(found.top, y), std::max(found.right, x),
+                     std::max(found.bottom, y)};
+        }
+    return found;
+}
+
+Bounds findMarker()
+{
+    return find(board::panel(0), marker - 10, marker + 10);
+}
+
+void show(const NORM_RECT &rect)
+{
+    VIDEO_MATRIX_INFO source;
+    ASSERT_TRUE(dsp::readSource(source));
+    const u32 w = source.width, h = source.height;
+    std::vector<u8> scene(w * h * 3 / 2, 128);
+    std::fill_n(scene.begin(), w * h, ground);
+    for (u32 y = rect.y * h; y < u32((rect.y + rect.h) * h); y++)
+        std::fill_n(&scene[y * w + u32(rect.x * w)], u32(rect.w * w), marker);
+    board::setScenePicture(scene, w, h);
+}
+
+/** Shows a bright patch to the cameras, and calls it a face. */
+void showFaces(const NORM_RECT &face, u32 count = 1)
+{
+    show(face);
+    VIDEO_MATRIX_INFO source;
+    ASSERT_TRUE(dsp::readSource(source));
+    DFR_DRV &drv = *Dfr_drvGetDrvInfo();
+    std::lock_guard guard(drv.faceLock);
+    drv.runStatus = DFR_RUN_ALL;
+    drv.faceList = {count, source.rotation, 0, {face}, {}};
+}
+
+class Sources : public testing::Test {
+protected:
+    explicit Sources(u32 boardType = 108) : host(boardType)
+    {
+        for (DISP_DEV_PRM &dev : host.para.dispDevPrm)
+            dev.chnCnt = 2;
+        EXPECT_EQ(host.start(), 0);
+        board::setSquareMoving(false);
+        board::setTimeShown(false);
+        EXPECT_EQ(host.startCameras(), 0);
+    }
+
+    DISP_START_PRM::Entry window(u32 chan, u32 x, u32 y, u32 w, u32 h, u32 layer = 1) const
+    {
+        return {chan, x, y, w, h, {}, layer, {}};
+    }
+    DISP_START_PRM::Entry wholePanel(u32 chan = 0) const
+    {
+        return window(chan, 0, 0, host.para.dispDevPrm[0].width, host.para.dispDevPrm[0].height, 2);
+    }
+
+    template <typename... Entries>
+    void start(const Entries &...entries)
+    {
+        ASSERT_EQ(
+            host.send(HOST_CMD_DISP_START, 0, DISP_START_PRM{sizeof...(entries), {entries...}}), 0);
+    }
+
+    void showCamera(u32 chan = 0, u32 withFaces = 0)
+    {
+        ASSERT_EQ(
+            host.send(HOST_CMD_DISP_SET_VI_DISP, 0, DISP_SRC_PRM{1, {0}, {chan}, {withFaces}}), 0);
+    }
+
+    void crop(SAL_CROP rect)
+    {
+        if (host.para.boardType == 108) { // takes crops of the upright picture
+            std::swap(rect.left, rect.top);
+            std::swap(rect.width, rect.height);
+        }
+        ASSERT_EQ(host.send(HOST_CMD_DISP_SET_REGION, 0,
+                            DISP_CROP_PRM{1, 1, 0, rect.left, rect.top, rect.width, rect.height}),
+                  0);
+    }
+
+    static DISP_CHN &channel(u32 chan) { return *Disp_drvGetDevChn(0, chan); }
+
+    TestHost host;
+};
+
+class Faces : public Sources, public testing::WithParamInterface<u32> {
+protected:
+    Faces() : Sources(GetParam()) {}
+
+    static void expectBox(const char *name)
+    {
+        Bounds face, box;
+        const bool isAround = waitUntil([&] {
+            const board::PanelPicture panel = board::panel(0);
+            face = find(panel, marker - 10, marker + 10);
+            box = find(panel, 250, 255);
+            return face.isThere() && box.isNear(face, 10);
+        });
+        EXPECT_TRUE(isAround) << name << ": face " << face.left << ", " << face.top << " to "
+                              << face.right << ", " << face.bottom << ", box " << box.left << ", "
+                              << box.top << " to " << box.right << ", " << box.bottom;
+    }
+};
+
+} // namespace
+
+TEST_P(Faces, HaveBoxesAroundThem)
+{
+    showFaces({0.36, 0.4, 0.2, 0.15});
+    start(wholePanel());
+    showCamera(0, 1);
+    expectBox("whole panel");
+
+    VIDEO_MATRIX_INFO source;
+    ASSERT_TRUE(dsp::readSource(source));
+    const auto [w, h] = dsp::deliveredSize(source);
+    crop({0, 0, w * 3 / 4, h * 3 / 4});
+    expectBox("cropped");
+
+    start(window(0, 100, 40, 400, 440));
+    expectBox("small window");
+
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 1U), 0);
+    showFaces({0.6, 0.6, 0.1, 0.08});
+    expectBox("followed");
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
+
+    showCamera(0, 0);
+    EXPECT_TRUE(waitUntil([] { return !find(board::panel(0), 250, 255).isThere(); }));
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, Faces, testing::Values(108, 100, 40, 103));
+
+TEST_F(Sources, GiveEveryPictureBackWhenCallsFail)
+{
+    show({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel(), window(1, 0, 0, 128, 64));
+    showCamera(0);
+    showCamera(1);
+    constexpr u32 more = 7; // than frame distribution lends
+    for (const char *call : {"hd_videoout_push_in_buf", "hd_videoproc_pull_out_buf",
+                             "hd_videoproc_release_out_buf", "hd_gfx_scale", "hd_gfx_copy",
+                             "vendor_gfx_scale_dma_flush", "vendor_gfx_copy_no_flush"}) {
+        board::failNext(call, more);
+        const u32 count = board::displayState(0).shownCount;
+        EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + more; }))
+            << call;
+        board::failNext(call, 0);
+    }
+    EXPECT_EQ(g_stDspStatus.dupcnt, 2U);
+    EXPECT_TRUE(findMarker().isThere());
+}
+
+TEST_F(Sources, CostNoMoreThanTheyHaveTo)
+{
+    constexpr u32 pictures = 20;
+    auto graphicsCalls = [] {
+        u32 count = 0;
+        for (const char *call : {"hd_gfx_scale", "hd_gfx_copy", "vendor_gfx_scale_dma_flush",
+                                 "vendor_gfx_copy_no_flush"})
+            count += board::callCount(call);
+        return count;
+    };
+    auto callsForEach = [&] {
+        auto shown = [] { return board::displayState(0).shownCount; };
+        const u32 first = shown();
+        EXPECT_TRUE(waitUntil([&] { return shown() > first + 2; })); // has its frames
+        const u32 begin = shown(), calls = graphicsCalls(), memory = SAL_memTotalLen();
+        EXPECT_TRUE(waitUntil([&] { return shown() >= begin + pictures; }));
+        EXPECT_EQ(SAL_memTotalLen(), memory);
+        return float(graphicsCalls() - calls) / (shown() - begin);
+    };
+    show({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel());
+    showCamera();
+    EXPECT_EQ(callsForEach(), 0) << "the camera's own pictures are shown";
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 1U), 0);
+    EXPECT_NEAR(callsForEach(), 1, 0.2) << "cut out";
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
+    start(window(0, 0, 0, 200, 200));
+    EXPECT_NEAR(callsForEach(), 1, 0.2) << "placed";
+}
+
+TEST_F(Sources, ShareTheBoxesAndBearCommands)
+{
+    showFaces({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel(), window(1, 0, 0, 128, 64));
+    const std::atomic<DISP_CHN *> &owner = Disp_drvGetDev(0)->faceChn;
+    showCamera(0, 1);
+    EXPECT_TRUE(waitUntil([&] { return owner == &channel(0); }));
+    showCamera(1, 1);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{1, {0}}), 0);
+    EXPECT_TRUE(waitUntil([&] { return owner == &channel(1); })) << "the first has given them up";
+
+    for (u32 i = 0; i < 40; i++) {
+        start(wholePanel(), window(1, 0, 0, 128 + 4 * i, 64));
+        EXPECT_EQ(
+            host.send(HOST_CMD_DISP_SET_VI_DISP, 0, DISP_SRC_PRM{1, {i % 2}, {i / 2 % 2}, {1}}), 0);
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, i / 4 % 2), 0);
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_MIRROR, 0, DISP_MIRROR_PRM{0, i % 4}), 0);
+    }
+    showCamera(0, 1);
+    EXPECT_EQ(g_stDspStatus.dupcnt, 2U);
+    EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+}
+
+TEST_F(Sources, BrightenTheFace)
+{
+    constexpr u8 risen = marker + 40; // by the highest level
+    showFaces({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel());
+    showCamera(0, 1);
+    ASSERT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+    const Bounds face = findMarker();
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_FBE, 0, DISP_FBE_PRM{1, 10, 0}), 0);
+    EXPECT_TRUE(
+        waitUntil([&] { return find(board::panel(0), risen - 5, risen + 5).isNear(face, 4); }));
+    EXPECT_NE(g_stDspStatus.fbeVersion, 0U);
+}
+
+// --- Still pictures ------------------------------------------------------------------------------
+
+namespace {
+
+/** Packed NV12 whose left half is darker. */
+std::vector<u8> makeStill(u32 width, u32 height, u8 left, u8 right)
+{
+    std::vector<u8> picture(width * height * 3 / 2, 128);
+    for (u32 i = 0; i < width * height; i++)
+        picture[i] = i % width < width / 2 ? left : right;
+    return picture;
+}
+
+std::vector<u8> makeBmp(u32 width, u32 height, u8 left, u8 right)
+{
+    std::vector<u8> file = makeStill(width, height, left, right);
+    u32 length = 0;
+    file.resize(54 + width * height * 3);
+    EXPECT_EQ(SAL_nv12Tobmp(file.data(), width, height, file.size(), &length), 0);
+    file.resize(length);
+    return file;
+}
+
+} // namespace
+
+TEST_F(Sources, StillPictureStaysBesideALiveOne)
+{
+    constexpr u32 bmp = 2;
+    show({0.7, 0.7, 0.1, 0.1});
+    start(wholePanel(), window(1, 40, 20, 160, 80));
+    showCamera(0);
+    showCamera(1);
+    auto still = [&](u32 format, u32 w, u32 h, const std::vector<u8> &data) {
+        return host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0,
+                         DISP_NOSIGNAL_PRM{1, 1, format, w, h, data.data(), u32(data.size())});
+    };
+    auto isShown = [](u8 luma, const Bounds &place) {
+        return waitUntil(
+            [&] { return find(board::panel(0), luma - 3, luma + 3).isNear(place, 3); });
+    };
+    auto goesOn = [] {
+        const u32 count = board::displayState(0).shownCount;
+        return waitUntil([&] { return board::displayState(0).shownCount > count + 5; });
+    };
+
+    ASSERT_EQ(still(bmp, 0, 0, makeBmp(64, 32, 100, 230)), 0);
+    EXPECT_EQ(g_stDspStatus.dupcnt, 1U) << "the camera has been given back";
+    EXPECT_TRUE(isShown(230, {40, 20, 119, 99})) << "like a mirror";
+    EXPECT_TRUE(isShown(100, {120, 20, 199, 99}));
+    ASSERT_EQ(still(0, 90, 50, makeStill(90, 50, 120, 210)), 0) << "another size";
+    EXPECT_TRUE(isShown(210, {40, 20, 119, 99}));
+    EXPECT_TRUE(goesOn());
+    EXPECT_TRUE(isShown(210, {40, 20, 119, 99}));
+
+    EXPECT_EQ(still(bmp, 0, 0, {}), -1);
+    EXPECT_EQ(still(bmp, 0, 0, makeStill(64, 32, 0, 0)), -1) << "no BMP";
+    EXPECT_EQ(still(0, 4000, 4000, makeStill(16, 16, 0, 0)), -1);
+    EXPECT_EQ(
+        host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, DISP_NOSIGNAL_PRM{2, 1, 0, 0, 0, nullptr, 0}), -1);
+    EXPECT_TRUE(isShown(210, {40, 20, 119, 99})) << "is still there";
+
+    ASSERT_EQ(
+        host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, DISP_NOSIGNAL_PRM{0, 1, 0, 0, 0, nullptr, 0}), 0);
+    EXPECT_TRUE(waitUntil([] { return !find(board::panel(0), 207, 213).isThere(); }));
+    EXPECT_TRUE(goesOn());
+    EXPECT_TRUE(findMarker().isThere());
+}
+
+// --- Decoders ------------------------------------------------------------------------------------
+
+namespace {
+
+/** A decoder that always has the same picture, and counts where it is. */
+struct Decoder {
+    static i32 get(VDEC_CHAN_HANDLE *, SAL_FRAME_BUF *frame)
+    {
+        if (!hasPicture)
+            return -1;
+        frame->pVideoFrame = picture->buf.pVideoFrame;
+        taken++;
+        return 0;
+    }
+    static i32 put(VDEC_CHAN_HANDLE *, SAL_FRAME_BUF *)
+    {
+        taken--;
+        return 0;
+    }
+    static i32 set(VDEC_CHAN_HANDLE *, const DUP_CMD_PRM *prm)
+    {
+        size = *static_cast<const DUP_OUT_RES *>(prm->pData);
+        return 0;
+    }
+
+    static inline TestFrame *picture;
+    static inline bool hasPicture = true;
+    static inline i32 taken;
+    static inline DUP_OUT_RES size;
+
+    VDEC_DRV_OBJ obj = {1, VDEC_KIND_PLAT_H264, 1};
+    VDEC_CHAN_HANDLE handle = {DUP_OPS_FLAG_QUE, get, put, nullptr, set, &obj};
+};
+
+} // namespace
+
+TEST_F(Sources, PlayedFilesAreReadableAndLiveStreamsMirrored)
+{
+    start(wholePanel());
+    TestFrame picture(320, 480, {ground, 128, 128});
+    picture.paint(0, 0, 160, 480, {marker, 128, 128});
+    Decoder decoder;
+    Decoder::picture = &picture;
+    DISP_CHN &chn = channel(0);
+    std::lock_guard guard(chn.chnMutexHdl);
+    chn.stInModule.pVdecHandle = &decoder.handle;
+    ASSERT_EQ(Disp_drvSetChnVdec(&chn), 0);
+    EXPECT_EQ(Decoder::size.width, chn.stVoRegion.width);
+    EXPECT_EQ(Disp_drvGetLastDevNoVdec(&chn), 1);
+
+    const i32 middle = board::panel(0).width / 2;
+    VDEC_DEMUX_OBJ &stream = g_stVdecObjCommon.demux[1];
+    stream.uiDecMode = VDEC_DEC_MODE_REAL_TIME;
+    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
+    EXPECT_NEAR(findMarker().left, middle, 2);
+    stream.uiDecMode = VDEC_DEC_MODE_FILE;
+    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
+    EXPECT_NEAR(findMarker().right, middle, 2);
+
+    const u32 count = board::displayState(0).shownCount;
+    stream.streamType = 1;
+    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
+    EXPECT_EQ(board::displayState(0).shownCount, count) << "hidden";
+    stream.streamType = 2;
+    for (const char *call : {"hd_videoout_push_in_buf", "hd_gfx_rotate"}) {
+        board::failNext(call);
+        EXPECT_EQ(Disp_drvModeProcessVdec(&chn), -1) << call;
+    }
+    EXPECT_EQ(Decoder::taken, 0);
+    Decoder::hasPicture = false;
+    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), -1);
+    EXPECT_EQ(Decoder::taken, 0);
+    chn.stInModule.pVdecHandle = nullptr;
+}
+
+// --- Thermal view --------------------------------------------------------------------------------
+
+TEST_F(Sources, ThermalPictureIsMirroredAndPlacedWhereTheHostWants)
+{
+    const std::vector<u8> file = makeBmp(100, 34, 80, 200);
+    const DISP_THERMO_PRM good = {.enable = 1,
+                                  .showType = DISP_THERMO_SHOW_BOTH,
+                                  .uiAddr = file.data(),
+                                  .uiSize = u32(file.size()),
+                                  .wlX = 0,
+                                  .wlY = 0,
+                                  .wlW = 304,
+                                  .wlH = 1024,
+                                  .thermoX = 400,
+                                  .thermoY = 100,
+                                  .thermoW = 200,
+                                  .thermoH = 300,
+                                  .mark = {0, 0, 0.1, 1}};
+    start(wholePanel());
+    const DISP_THERMO &thermo = channel(0).thermo;
+    host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, good);
+    const SAL_FRAME_BUF &frame = thermo.stThermoFrameBuf;
+    ASSERT_EQ(frame.width, 96U);
+    ASSERT_EQ(frame.height, 34U);
+    const u8 *line = frame.virAddr[0] + 20 * frame.stride[0];
+    EXPECT_NEAR(line[0], 200, 3);
+    EXPECT_NEAR(line[49], 200, 3);
+    EXPECT_NEAR(line[50], 80, 3);
+    EXPECT_EQ(line[90], 255) << "marked";
+    EXPECT_EQ(thermo.stThermoRect.left, 592U - 392 - 192) << "from the right, in the unit's steps";
+    EXPECT_EQ(thermo.stThermoRect.top, 100U);
+    EXPECT_EQ(thermo.stThermoRect.height, 300U);
+
+    const std::vector<u8> odd = makeBmp(131, 37, 80, 200);
+    DISP_THERMO_PRM next = good;
+    next.uiAddr = odd.data();
+    next.uiSize = odd.size();
+    host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, next);
+    EXPECT_EQ(frame.width, 128U);
+    EXPECT_NEAR(frame.virAddr[0][35 * frame.stride[0]], 200, 3);
+
+    auto isRefused = [&](auto change) {
+        DISP_THERMO_PRM prm = good;
+        change(prm);
+        return host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm) == -1 &&
+               thermo.stThermoRect.top == good.thermoY;
+    };
+    EXPECT_TRUE(isRefused([](auto &prm) { prm.uiAddr = nullptr; }));
+    EXPECT_TRUE(isRefused([](auto &prm) { prm.uiSize = 204801; }));
+    EXPECT_TRUE(isRefused([](auto &prm) { prm.uiSize = 20; })) << "no picture";
+    EXPECT_TRUE(isRefused([](auto &prm) {
+        prm.thermoY = 0;
+        prm.thermoW = 0;
+    }));
+    EXPECT_TRUE(isRefused([](auto &prm) {
+        prm.thermoY = 0;
+        prm.thermoX = 0xFFFFFFF0;
+    }));
+    EXPECT_TRUE(isRefused([](auto &prm) {
+        prm.thermoY = 0;
+        prm.wlH = 1026;
+    }));
+}
