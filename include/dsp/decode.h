@@ -1,15 +1,77 @@
 // Commands for streams that the host sends (group 0x8003). `chan` of SendCmdToDsp is the decode
-// channel.
+// channel. The host writes a stream into the channel's ring, DSP_INIT_PARA::decShareBuf.
 #pragma once
+
+#include <cstddef>
 
 #include "dsp/types.h"
 
 enum VDEC_HOST_CMD : u32 {
-    HOST_CMD_DEC_START = 0x80030001,
+    HOST_CMD_DEC_START = 0x80030001, // VDEC_DEC_PRM; empties the ring: write behind it
     HOST_CMD_DEC_STOP = 0x80030002,
-    HOST_CMD_DEC_TRANS_PACK = 0x80030006,
-    HOST_CMD_DEC_ATTRI = 0x80030007,
-    HOST_CMD_DEC_JPEG = 0x80030008,
-    HOST_CMD_DEC_TRANS_TO_ENC = 0x80030009,
-    HOST_CMD_DEC_STREAM_TYPE = 0x8003000C,
+    HOST_CMD_DEC_TRANS_PACK = 0x80030006,   // TRANS_PACK_PRM, from RTP to a program stream
+    HOST_CMD_DEC_ATTRI = 0x80030007,        // DEC_ATTRI_PRM
+    HOST_CMD_DEC_JPEG = 0x80030008,         // DEC_JPEG_PRM
+    HOST_CMD_DEC_TRANS_TO_ENC = 0x80030009, // TRANS_PACK_PRM, from a program stream to RTP
+    HOST_CMD_DEC_STREAM_TYPE = 0x8003000C,  // one word, a DEC_STREAM_TYPE
 };
+
+enum VDEC_DEC_MODE : u32 {
+    VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says
+    VDEC_DEC_MODE_FILE = 2,
+};
+
+struct VDEC_DEC_PRM {
+    u32 uiDecMode; // VDEC_DEC_MODE
+    u32 muxType;   // STREAM_PACK_FLAG
+};
+static_assert(sizeof(VDEC_DEC_PRM) == 8);
+
+/** What of a stream is played; any other value: all of it. */
+enum DEC_STREAM_TYPE : u32 {
+    DEC_STREAM_NO_SOUND = 0,
+    DEC_STREAM_SOUND_ONLY = 1, // of files: their pictures are not shown
+};
+
+/** The re-packed stream comes in DSP_INIT_PARA::ipcShareBuf. */
+struct TRANS_PACK_PRM {
+    u32 enable;  // 0 ends it
+    u32 srcType; // 0 RTP, 1 program stream
+    u32 reserved8[17];
+    u32 dstType; // STREAM_PACK_FLAG
+};
+static_assert(sizeof(TRANS_PACK_PRM) == 80);
+static_assert(offsetof(TRANS_PACK_PRM, dstType) == 76);
+
+/** Asks for the kind and size of a picture in memory. */
+struct DEC_ATTRI_PRM {
+    u32 picType; // result: 1 JPEG, 2 BMP, 3 PNG; 0 not recognised, with a size of 32 x 32
+    u32 width;   // result
+    u32 height;  // result
+    u8 *data;
+    u32 dataLen;
+};
+static_assert(sizeof(DEC_ATTRI_PRM) == 20);
+
+/** Decodes a JPEG; other data is left alone, and so are the results. */
+struct DEC_JPEG_PRM {
+    u32 reserved0;
+    u32 outType; // 1: BMP with 24 bits; 8, 9: with 32 bits, 9 half as wide and high; else NV12
+    u8 *data;
+    u32 dataLen;
+    u8 *nv12; // always needed, with room for the picture
+    u32 reserved20[3];
+    u8 *bmp;
+    u32 width;  // result
+    u32 height; // result
+    u32 outLen; // result
+};
+static_assert(sizeof(DEC_JPEG_PRM) == 48);
+static_assert(offsetof(DEC_JPEG_PRM, bmp) == 32);
+
+/** Payload of STREAM_ELEMENT_DEC_CAP_INFO. */
+struct DEC_CAP_INFO {
+    u32 width;
+    u32 height;
+};
+static_assert(sizeof(DEC_CAP_INFO) == 8);

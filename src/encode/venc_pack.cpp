@@ -26,20 +26,13 @@ namespace {
 
 // --- Packers -----------------------------------------------------------------------------------
 
-void destroyPacker(u32 handle)
-{
-    MUX_PRM prm = {};
-    prm.chan = handle;
-    MuxControl(MUX_Destory, &prm, nullptr);
-}
-
 /** What a failed creation has taken so far; the MP4 packer stays with its stream. */
 void giveBack(VENC_PACKERS &packers)
 {
     if (packers.psHandle != VENC_NO_PACKER)
-        destroyPacker(packers.psHandle);
+        dsp::closePacker(packers.psHandle);
     if (packers.rtpHandle != VENC_NO_PACKER)
-        destroyPacker(packers.rtpHandle);
+        dsp::closePacker(packers.rtpHandle);
     packers = {};
 }
 
@@ -289,18 +282,7 @@ i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)
 
 i32 Venc_drvMuxCreate(u32 type, u32 *handle)
 {
-    MUX_PRM prm = {};
-    if (i32 result = MuxControl(MUX_GetChan, &type, &prm)) {
-        LOG_ERROR("MuxControl idx %d err %x", MUX_GetChan, result);
-        return -1;
-    }
-    prm.bInsertAud = 1;
-    if (i32 result = MuxControl(MUX_Create, &prm, nullptr)) {
-        LOG_ERROR("MuxControl idx %d err %x", MUX_Create, result);
-        return -1;
-    }
-    *handle = prm.chan;
-    return 0;
+    return dsp::openPacker(type, handle);
 }
 
 i32 Venc_drvPackCreate(u32 dev, u32 sub, const VENC_PACK_FLAGS *flags, VENC_PACKERS *packers)

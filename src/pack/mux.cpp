@@ -346,6 +346,29 @@ PACK_TIME packTime()
     return {now.year, now.month, now.day, now.hour, now.minute, now.second, 0};
 }
 
+i32 openPacker(u32 type, u32 *chan)
+{
+    MUX_PRM prm = {};
+    if (i32 result = MuxControl(MUX_GetChan, &type, &prm)) {
+        LOG_ERROR("MuxControl idx %d err %x", MUX_GetChan, result);
+        return -1;
+    }
+    prm.bInsertAud = 1;
+    if (i32 result = MuxControl(MUX_Create, &prm, nullptr)) {
+        LOG_ERROR("MuxControl idx %d err %x", MUX_Create, result);
+        return -1;
+    }
+    *chan = prm.chan;
+    return 0;
+}
+
+void closePacker(u32 chan)
+{
+    MUX_PRM prm = {};
+    prm.chan = chan;
+    MuxControl(MUX_Destory, &prm, nullptr);
+}
+
 void reportFrame(const MUX_CHAN &chan, MUX_IN_DATA_BUFF &in, const u8 *end, u32 timeStamp)
 {
     in.uiOutLen = static_cast<u32>(end - in.pOutBuf);

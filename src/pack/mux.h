@@ -100,3 +100,11 @@ i32 MuxControl(u32 cmd, void *inBuf, void *outBuf);
 i32 MUX_GetSysTime(DATE_TIME *time);
 i32 MUX_GetErrCode(u32 type, u32 status);
 }
+
+namespace dsp {
+
+/** A packer channel with memory of its own and the usual settings. */
+i32 openPacker(u32 type, u32 *chan);
+void closePacker(u32 chan);
+
+} // namespace dsp

@@ -110,6 +110,12 @@ bool Worker::isParked() const
     return isParked_;
 }
 
+bool Worker::isCaller() const
+{
+    std::lock_guard guard(lock_);
+    return isOwnThread();
+}
+
 void *Worker::run(void *arg)
 {
     auto &worker = *static_cast<Worker *>(arg);

@@ -77,6 +77,8 @@ public:
 
     bool isStarted() const; // and not about to stop
     bool isParked() const;
+    /** Whether this is called within the thread, which cannot wait for itself. */
+    bool isCaller() const;
 
 private:
     enum State { Idle, Starting, Running, Ended };

@@ -1,16 +1,71 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
+#include "playback/convert/ps_to_rtp.h"
+#include "playback/convert/rtp_to_ps.h"
+#include "playback/convert/video_headers.h"
+#include "playback/demux/demux.h"
+#include "playback/demux/iso_demux.h"
+#include "playback/demux/mpeg2_demux.h"
+#include "playback/demux/rtp_demux.h"
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 
 LOG_SOURCE("DSP", "pending");
 
-VDEC_DRV_STATUS g_stVdecDrvStatus;
-VDEC_OBJ_COMMON g_stVdecObjCommon;
+// Libraries: they can be created, and then find nothing.
+#define ANSWERS(result, function, ...)                                                             \
+    u32 function(__VA_ARGS__)                                                                      \
+    {                                                                                              \
+        return result;                                                                             \
+    }
 
+// --- RTP and MPEG-2 demultiplexers ---------------------------------------------------------------
+
+ANSWERS(RTPDEMUX_OK, RTPDemux_GetMemSize, RTPDEMUX_PARAM *)
+ANSWERS(RTPDEMUX_OK, RTPDemux_Create, RTPDEMUX_PARAM *, void **)
+ANSWERS(RTPDEMUX_BAD_PACKET, RTPDemux_Process, RTPDEMUX_PROC_PARAM *, void *)
+ANSWERS(MPEG2DEMUX_OK, MPEG2Demux_GetMemSize, MPEG2DEMUX_PARAM *)
+ANSWERS(MPEG2DEMUX_OK, MPEG2Demux_Create, MPEG2DEMUX_PARAM *, void **)
+ANSWERS(MPEG2DEMUX_SKIPPED, MPEG2Demux_Process, MPEG2DEMUX_PROC_PARAM *, void *)
+
+// --- MP4 films -----------------------------------------------------------------------------------
+
+ANSWERS(ISODEMUX_OK, ISODemux_GetMemSize, ISODEMUX_PARAM *)
+ANSWERS(ISODEMUX_OK, ISODemux_Create, ISODEMUX_PARAM *, void **)
+ANSWERS(ISODEMUX_ERR_UNSUPPORT, ISODemux_Process, ISODEMUX_PROCESS_PARAM *, void *)
+ANSWERS(ISODEMUX_OK, ISODemux_Destroy, void *)
+
+// --- Headers and converters ----------------------------------------------------------------------
+
+ANSWERS(0, seekVideoInfoAvc, const u8 *, u32, SEEK_VIDEO_INFO *)
+FINDS_NOTHING(OPENHEVC_GetPicSizeFromSPS, u8 *, i32, u32 *, u32 *)
+FINDS_NOTHING(JPEGDEC_Get_Image_Size, const u8 *, u32, u16 *)
+ANSWERS(RTPTOPS_OK, RTPTOPS_GetMemSize, RTPTOPS_PARAM *)
+ANSWERS(RTPTOPS_OK, RTPTOPS_Create, RTPTOPS_PARAM *, void **)
+ANSWERS(RTPTOPS_ERR_NULL, RTPTOPS_Process, void *, RTPTOPS_PROC_PARAM *)
+ANSWERS(PSTORTP_OK, PSTORTP_GetMemSize, PSTORTP_PARAM *)
+ANSWERS(PSTORTP_OK, PSTORTP_Create, PSTORTP_PARAM *, void **)
+ANSWERS(PSTORTP_OK, PSTORTP_SetOutBuf, u8 *, u32, void *)
+ANSWERS(PSTORTP_ERR_NULL, PSTORTP_Process, PSTORTP_PROC_PARAM *, void *)
+
+// --- Decoder -------------------------------------------------------------------------------------
+
+VDEC_DRV_STATUS g_stVdecDrvStatus;
+ACCEPTS(Vdec_drvCreate, u32)
+ACCEPTS(Vdec_drvDelete, u32)
+REFUSES(Vdec_drvStart, u32)
+ACCEPTS(Vdec_drvStop, u32)
+FINDS_NOTHING(Vdec_drvProc, u32, const SAL_FRAME_BUF *)
+ANSWERS(0, Vdec_drvOpenDecLog, u32)
+ANSWERS(0, DemPrintChnInfoCheckFlag, u32, u32)
+ANSWERS(0, DemSaveStreamCheckFlag, u32)
 FINDS_NOTHING(Vdec_drvAskCreateChn, u32, VDEC_CHAN_HANDLE **, const DUP_ASK_PRM *)
 FINDS_NOTHING(Vdec_drvAskDeleteChn, VDEC_CHAN_HANDLE *)
+HAS_NO_SHELL(Vdec_drvProcProcess, Vdec_drvHelpInfo, Vdec_tskGetFuncitonList)
 
+// --- Host commands, threads and dispatcher -------------------------------------------------------
+
+VDEC_OBJ_COMMON g_stVdecObjCommon;
 ACCEPTS(Vdec_tskModuleInit)
 REFUSES(Vdec_tskHostDecStart, u32, u32, void *)
 REFUSES(Vdec_tskHostDecStop, u32, u32, void *)
@@ -19,4 +74,7 @@ REFUSES(Vdec_tskHostDecAttri, u32, u32, void *)
 REFUSES(Vdec_tskHostDecJpeg, u32, u32, void *)
 REFUSES(Vdec_tskHostDecTransToEnc, u32, u32, void *)
 REFUSES(Vdec_tskHostDecStreamType, u32, u32, void *)
-HAS_NO_SHELL(Vdec_drvProcProcess, Vdec_drvHelpInfo, Vdec_tskGetFuncitonList)
+REFUSES(Vdec_tskModuleCreate, u32, CIPHER_DEC_START_PRM *)
+REFUSES(Vdec_tskEncryptCtrl, u32, u32)
+REFUSES(Vdec_tskDemuxCtrl, u32, u32)
+REFUSES(Vdec_tskDemuxreset, u32)

@@ -124,7 +124,7 @@ i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request
 i32 SystemPrm_writeToCryptNetPool(u32 chan, u32 stream, NET_POOL_INFO *pool,
                                   const NET_POOL_WRITE *request)
 {
-    if (!request || !request->data || !findBlock(chan))
+    if (!request || !request->data || chan >= DSP_MAX_CHN)
         return -1;
     if (!pool) {
         LOG_ERROR("chan(%u) subChn(%d) pNetPool  NULL ", chan, stream);

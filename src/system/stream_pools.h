@@ -35,7 +35,10 @@ static_assert(offsetof(REC_POOL_WRITE, frameLength) == 48);
 extern "C" {
 i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request);
 
-/** Into a pool of the encryption module, whose thread is its only writer. */
+/**
+ * Into a pool of the encryption module, whose thread is its only writer. `chan` is an encryption
+ * channel, not a camera.
+ */
 i32 SystemPrm_writeToCryptNetPool(u32 chan, u32 stream, NET_POOL_INFO *pool,
                                   const NET_POOL_WRITE *request);
 

@@ -1,5 +1,7 @@
 // The faces that analysis has found come out of both pools, where the pictures show them, and
 // ordinary players still find nothing but the pictures.
+#include "board/capture/control.h"
+#include "dsp/face.h"
 #include "face/dfr_buffer.h"
 #include "pack/metadata/private_block.h"
 #include "pack/metadata/vca_unpack.h"
@@ -48,6 +50,33 @@ std::vector<Packet> blocksOfProgramStream(std::span<const u8> stream)
     return found;
 }
 
+/** Starts the visible camera's main stream with the packets, and stops it after some frames. */
+void stream(EncoderHost &host, u32 frames)
+{
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_720X1280;
+    EXPECT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    VENC_PRIV_PRM priv = {};
+    priv.type = VENC_PRIV_PACKETS;
+    priv.value = 1;
+    EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PRIV_PARAM, 0, priv), 0);
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    EXPECT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, frames));
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+}
+
+/** The faces that the last packets show. */
+std::unique_ptr<PRIV_PROCESS_OUT> unpack(const std::vector<Packet> &packets)
+{
+    constexpr u32 chan = 3;
+    EXPECT_EQ(Vca_vencUnPackInit(chan), 0);
+    for (const Packet &packet : packets)
+        EXPECT_EQ(Vca_vencUnPackData(chan, &packet.block), 0);
+    auto shown = std::make_unique<PRIV_PROCESS_OUT>();
+    EXPECT_EQ(Vca_vencDecGetResult(chan, shown.get()), 0);
+    return shown;
+}
+
 void publishFaces(const std::vector<NORM_RECT> &rects)
 {
     DFR_DRV &drv = *Dfr_drvGetDrvInfo();
@@ -62,20 +91,10 @@ void publishFaces(const std::vector<NORM_RECT> &rects)
 
 TEST(FacePackets, TellInBothPoolsWhereTheFacesAre)
 {
-    constexpr u32 frames = 4;
     const std::vector<NORM_RECT> faces = {{0.5, 0.25, 0.125, 0.1}, {0.1, 0.9, 0.2, 0.3}};
     EncoderHost host(108, 5);
-    ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_720X1280;
-    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
-    VENC_PRIV_PRM priv = {};
-    priv.type = VENC_PRIV_PACKETS;
-    priv.value = 1;
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENCODE_PRIV_PARAM, 0, priv), 0);
     publishFaces(faces);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
-    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, frames));
-    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    stream(host, 4);
 
     // Players, and the pool's own count, see the pictures only.
     const u32 count = host.frameCount(0, MAIN_STREAM_CHN);
@@ -89,12 +108,7 @@ TEST(FacePackets, TellInBothPoolsWhereTheFacesAre)
     ASSERT_EQ(live.size(), 2 * count);
     ASSERT_EQ(stored.size(), 2 * count);
     for (const std::vector<Packet> &packets : {live, stored}) {
-        constexpr u32 chan = 3;
-        ASSERT_EQ(Vca_vencUnPackInit(chan), 0);
-        for (const Packet &packet : packets)
-            ASSERT_EQ(Vca_vencUnPackData(chan, &packet.block), 0);
-        auto shown = std::make_unique<PRIV_PROCESS_OUT>();
-        ASSERT_EQ(Vca_vencDecGetResult(chan, shown.get()), 0);
+        const auto shown = unpack(packets);
         ASSERT_EQ(shown->faceNum, faces.size());
         for (u32 i = 0; i < faces.size(); i++) {
             EXPECT_NEAR(shown->face[i].rect.x, faces[i].x, 1.0F / 720);
@@ -132,5 +146,31 @@ TEST(FacePackets, TellInBothPoolsWhereTheFacesAre)
             EXPECT_EQ(texts[line].x, 500U);
             EXPECT_EQ(texts[line].y, 250 + 20 * line);
         }
+    }
+}
+
+TEST(FacePackets, ShowTheVisitorWhereThePictureDoes)
+{
+    EncoderHost host(108, 5);
+    board::setFaces({{.x = 300, .y = 500, .size = 320, .identity = 4711}});
+    DfrFdStartParam start = {};
+    start.runStatus = DFR_RUN_ALL;
+    ASSERT_EQ(host.send(HOST_CMD_DFR_FACE_DETECT, 0, start), 0);
+    host.waitFor(STREAM_ELEMENT_FD_RESULT);
+    stream(host, 3);
+
+    test::DecodedPicture last = host.pictures(0, MAIN_STREAM_CHN).back();
+    const auto seen = board::findFaces({last.luma.data(), last.width, last.height, last.width, 1});
+    ASSERT_EQ(seen.size(), 1U);
+    for (const std::vector<Packet> &packets :
+         {blocksOfRtp(host.live(0, MAIN_STREAM_CHN)),
+          blocksOfProgramStream(host.recorded(0, MAIN_STREAM_CHN))}) {
+        const auto shown = unpack(packets);
+        ASSERT_EQ(shown->faceNum, 1U);
+        const NORM_RECT &rect = shown->face[0].rect;
+        EXPECT_NEAR(rect.x, seen[0].rect.x, 0.01);
+        EXPECT_NEAR(rect.y, seen[0].rect.y, 0.01);
+        EXPECT_NEAR(rect.w, seen[0].rect.w, 0.01);
+        EXPECT_NEAR(rect.h, seen[0].rect.h, 0.01);
     }
 }

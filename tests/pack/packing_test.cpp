@@ -17,19 +17,6 @@ u32 wordAt(const Bytes &bytes, size_t at)
     return bytes[at] << 24 | bytes[at + 1] << 16 | bytes[at + 2] << 8 | bytes[at + 3];
 }
 
-/** The packets of an RTP stream in the pools' form, without prefix and padding. */
-std::vector<Bytes> splitRtp(const Bytes &stream)
-{
-    std::vector<Bytes> packets;
-    for (size_t at = 0; at < stream.size();) {
-        size_t end = at + (stream[at + 2] | stream[at + 3] << 8);
-        size_t padding = stream[at + 4] & 0x20 ? stream[end - 1] : 0;
-        packets.emplace_back(stream.begin() + at + 4, stream.begin() + end - padding);
-        at = end;
-    }
-    return packets;
-}
-
 TEST(Packing, UnitsOfEveryBoundarySizeComeBackFromRtpAndProgramStream)
 {
     Packer rtp(MUX_RTP);

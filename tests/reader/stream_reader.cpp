@@ -4,6 +4,7 @@
 extern "C" {
 #include <libavcodec/avcodec.h>
 #include <libavformat/avformat.h>
+#include <libavutil/aes.h>
 }
 
 #include <algorithm>
@@ -207,6 +208,15 @@ public:
             if (packet.isVideo)
                 replaceLengths(packet.data);
         return film;
+    }
+
+    void decipher(const u8 key[16], std::span<u8> blocks) override
+    {
+        AVAES *aes = av_aes_alloc();
+        av_aes_init(aes, key, 128, 1);
+        av_aes_crypt(aes, blocks.data(), blocks.data(), static_cast<int>(blocks.size() / 16),
+                     nullptr, 1);
+        av_free(aes);
     }
 
     std::vector<test::DecodedPicture> decode(const std::vector<test::StreamPacket> &packets,

@@ -31,6 +31,19 @@ inline Bytes join(std::initializer_list<Bytes> parts)
     return all;
 }
 
+/** The packets of an RTP stream in the pools' form, without prefix and padding. */
+inline std::vector<Bytes> splitRtp(const Bytes &stream)
+{
+    std::vector<Bytes> packets;
+    for (size_t at = 0; at < stream.size();) {
+        size_t end = at + (stream[at + 2] | stream[at + 3] << 8);
+        size_t padding = stream[at + 4] & 0x20 ? stream[end - 1] : 0;
+        packets.emplace_back(stream.begin() + at + 4, stream.begin() + end - padding);
+        at = end;
+    }
+    return packets;
+}
+
 /** A packer channel as the encoder uses it. */
 class Packer {
 public:

@@ -57,6 +57,9 @@ public:
 
     virtual Film readFilm(std::span<const u8> file) = 0;
 
+    /** Deciphers blocks of 16 bytes, each for itself (AES-128), in place. */
+    virtual void decipher(const u8 key[16], std::span<u8> blocks) = 0;
+
     virtual std::vector<DecodedPicture> decode(const std::vector<StreamPacket> &packets,
                                                VIDEO_ENC_TYPE codec) = 0;
 

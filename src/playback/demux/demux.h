@@ -1,0 +1,124 @@
+// The demultiplexing dispatcher: the one entry through which the readers of a decode ring turn its
+// bytes into frames, or into another container.
+//
+//     DEM_CHN_PRM wanted = {DEM_READER_DECODE, chan, DEM_RTP | DEM_PS, DEM_OUT_AUDIO |
+//     DEM_OUT_VIDEO}; DemuxControl(DEM_GetChan, &wanted, &buf.handle); DemuxControl(DEM_SetOrgBuf,
+//     &buf, nullptr); // the ring, which is read in place DemuxControl(DEM_Create, &buf, nullptr);
+//     while (DemuxControl(DEM_Process, &in, &out) == 0) // one frame at most
+//         if (out.newFrm)
+//             DemuxControl(DEM_OutData, &in, &frame);   // valid until the next DEM_Process
+//
+// A channel's lock is held for the whole of each call but the first three. No call sends an event
+// or waits.
+#pragma once
+
+#include "dsp/types.h"
+
+enum DEM_CMD : u32 {
+    DEM_GetChan,   // DEM_CHN_PRM -> handle word
+    DEM_SetOrgBuf, // DEM_BUF_PRM
+    DEM_Create,    // DEM_BUF_PRM, which takes the address and size of the channel's memory
+    DEM_Process,   // DEM_PROC_PRM -> DEM_PROC_OUT
+    DEM_OutData,   // handle word -> DEM_BUF
+    DEM_Reset,     // handle word
+    DEM_Destory,   // handle word
+};
+
+enum DemError : i32 {
+    DEM_ERR_NULL_PTR = 0x4D555901,
+    DEM_ERR_CHAN = 0x4D555904,
+    DEM_ERR_NEED_DATA = 0x4D555906,
+    DEM_ERR_LIB_NULL = 0x4D555907,
+    DEM_ERR_LIB_PARAM = 0x4D555908,
+    DEM_ERR_DATA = 0x4D555909,
+    DEM_ERR_CMD = 0x4D55590A,
+    DEM_ERR_STREAM = 0x4D55590B, // a payload type that the RTP demultiplexer does not know
+};
+
+/** What a channel can do, and for DEM_Process what it shall do. */
+enum DEM_ABILITY : u32 {
+    DEM_RTP = 1,
+    DEM_PS = 2,
+    DEM_MP4 = 4,
+    DEM_PS_TO_RTP = 8,
+    DEM_RTP_TO_PS = 16,
+};
+
+/** The two readers of a ring. */
+enum DEM_READER : u32 { DEM_READER_DECODE, DEM_READER_REPACK };
+
+enum DEM_OUTPUT : u32 { DEM_OUT_AUDIO = 1, DEM_OUT_VIDEO = 2 };
+
+struct DEM_CHN_PRM {
+    u32 chnType; // DEM_READER
+    u32 chnNum;  // also the decryption channel
+    u32 demuxAbility;
+    u32 outputs; // DEM_OUTPUT
+};
+static_assert(sizeof(DEM_CHN_PRM) == 16);
+
+struct DEM_BUF_PRM {
+    u32 handle;
+    u8 *addr;
+    u32 length;
+};
+static_assert(sizeof(DEM_BUF_PRM) == 12);
+
+struct DEM_PROC_PRM {
+    u32 handle;
+    u32 demType;  // one DEM_ABILITY
+    u32 writeIdx; // of the host
+    u32 isPrinted;
+};
+static_assert(sizeof(DEM_PROC_PRM) == 16);
+
+struct DEM_PROC_OUT {
+    u32 readIdx; // where the channel now reads in the ring
+    u32 newFrm;
+    u32 bufType; // DEM_BUF_TYPE
+};
+static_assert(sizeof(DEM_PROC_OUT) == 12);
+
+enum DEM_BUF_TYPE : u32 {
+    DEM_BUF_NONE = 0xF0,
+    DEM_BUF_AUDIO = 0xF1,
+    DEM_BUF_VIDEO = 0xF2,
+    DEM_BUF_PRIVATE = 0xF3,
+    DEM_BUF_REPACKED = 0xF4,
+};
+
+enum DEM_FRAME_TYPE : u32 {
+    DEM_FRAME_OTHER = 1,
+    DEM_FRAME_KEY = 3, // with its parameter sets
+    DEM_FRAME_AUDIO = 4,
+    DEM_FRAME_PRIVATE = 5,
+    DEM_FRAME_MJPEG = 6,
+};
+
+/** A frame. The caller sets bufType, addr and bufLen; without an address it gets the channel's. */
+struct DEM_BUF {
+    u32 bufType;   // DEM_BUF_TYPE
+    u32 frameType; // DEM_FRAME_TYPE
+    u32 encType;   // video: PackStreamType; audio: code for Audio_drvTBDataExchange
+    u32 timeMs;
+    u8 *addr;
+    u32 bufLen;
+    u32 dataLen;
+    u32 encrypted; // in the stream; here it is clear
+    u32 width;
+    u32 height;
+    u32 vpsLen; // of key frames, with start codes
+    u32 spsLen;
+    u32 ppsLen;
+    u32 bodyLen; // behind the parameter sets
+    u8 *vpsAddr;
+    u8 *spsAddr;
+    u8 *ppsAddr;
+    u8 *bodyAddr;
+    u32 hdrReady; // 1 once there have been parameter sets, or a JPEG picture
+};
+static_assert(sizeof(DEM_BUF) == 76);
+
+extern "C" {
+i32 DemuxControl(u32 cmd, void *inBuf, void *outBuf);
+}
