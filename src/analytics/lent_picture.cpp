@@ -21,6 +21,26 @@ i32 setUpChannel(DUP_CHAN_HANDLE *&handle, const DUP_OUT_ATTR &attr, const DUP_C
     return result;
 }
 
+i32 openSlowChannel(DUP_CHAN_HANDLE *&handle, u32 modId, u32 source, DUP_OUT_ATTR attr,
+                    const DUP_CROP_ATTR &crop)
+{
+    constexpr u32 captureDevices[] = {0, 2};
+    const u32 device = captureDevices[source];
+    if (handle)
+        return 0;
+    DUP_ASK_PRM ask = {modId, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
+    if (DUP_askCreateChan(device, &handle, &ask) != 0)
+        return -1;
+    attr.fpsDst = 1;
+    attr.fpsSrc = 10;
+    if (i32 result = setUpChannel(handle, attr, crop)) {
+        LOG_ERROR("ret %x", result);
+        return -1;
+    }
+    LOG_INFO("i %d muduleIdx %d", source, device);
+    return 0;
+}
+
 DUP_CROP_ATTR middleOf(const VIDEO_MATRIX_INFO &camera, u32 width, u32 height)
 {
     const CAPT_RECT_SIZE picture = deliveredSize(camera);

@@ -17,6 +17,13 @@ namespace dsp {
 i32 setUpChannel(DUP_CHAN_HANDLE *&handle, const DUP_OUT_ATTR &attr,
                  const DUP_CROP_ATTR &crop = {});
 
+/**
+ * The same with a channel of its own for a module that reads pictures once a second, from the
+ * visible camera (source 0) or the USB camera (1). Nothing to do for a handle that has one.
+ */
+i32 openSlowChannel(DUP_CHAN_HANDLE *&handle, u32 modId, u32 source, DUP_OUT_ATTR attr,
+                    const DUP_CROP_ATTR &crop = {});
+
 /** The middle of a camera's pictures as frame distribution has them. */
 DUP_CROP_ATTR middleOf(const VIDEO_MATRIX_INFO &camera, u32 width, u32 height);
 

@@ -18,7 +18,6 @@ LOG_SOURCE("DSP_FRAME_OUT", "ocr_drv");
 
 namespace {
 
-constexpr u32 captureDevices[OCR_SRC_MAX] = {0, 2};
 constexpr u32 pollPause = 20; // milliseconds
 constexpr u32 pace = 1;       // pictures a second
 
@@ -90,36 +89,23 @@ void *Ocr_drvThrMain(void *)
 
 // --- Creation, which goes on where a failed one stopped ------------------------------------------
 
-i32 openChannel(u32 source, const DUP_OUT_ATTR &attr, const DUP_CROP_ATTR &window)
-{
-    DUP_CHAN_HANDLE *&handle = ctrl.sources[source].DupHandle;
-    if (handle)
-        return 0;
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_OCR, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    if (DUP_askCreateChan(captureDevices[source], &handle, &ask) != 0)
-        return -1;
-    if (i32 result = dsp::setUpChannel(handle, attr, window)) {
-        LOG_ERROR("ret %x", result);
-        return -1;
-    }
-    LOG_INFO("i %d muduleIdx %d", source, captureDevices[source]);
-    return 0;
-}
-
 i32 Ocr_drvDupHandle()
 {
     VIDEO_MATRIX_INFO camera;
     if (!dsp::readSource(camera))
         return -1;
-    DUP_OUT_ATTR visible = {.width = OCR_SIDE, .height = OCR_SIDE, .fpsDst = 1, .fpsSrc = 10};
+    auto &[visible, usb] = ctrl.sources;
+    DUP_OUT_ATTR attr = {.width = OCR_SIDE, .height = OCR_SIDE};
     if (!BoardTypeParse_IsBindVprc()) // else it is upright already
-        visible.dir = camera.rotation;
-    if (openChannel(OCR_SRC_VISIBLE, visible, dsp::middleOf(camera, OCR_SIDE, OCR_SIDE)) != 0)
+        attr.dir = camera.rotation;
+    if (dsp::openSlowChannel(visible.DupHandle, SYSTEM_MOD_ID_OCR, OCR_SRC_VISIBLE, attr,
+                             dsp::middleOf(camera, OCR_SIDE, OCR_SIDE)) != 0)
         return -1;
     if (SystemPrm_isDevSupportUsbCam() != 0)
         return 0;
     // All of it: the middle is cut out afterwards.
-    return openChannel(OCR_SRC_USB, {.width = 1600, .height = 1200, .fpsDst = 1, .fpsSrc = 10}, {});
+    return dsp::openSlowChannel(usb.DupHandle, SYSTEM_MOD_ID_OCR, OCR_SRC_USB,
+                                {.width = 1600, .height = 1200});
 }
 
 i32 Ocr_drvCreate()

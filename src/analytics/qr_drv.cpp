@@ -18,7 +18,6 @@ QR_STATUS g_stQrStatus;
 
 namespace {
 
-constexpr u32 captureDevices[QR_SRC_MAX] = {0, 2};
 constexpr u32 pollPause = 20; // milliseconds
 constexpr u32 searchPeriod = 1000;
 
@@ -36,26 +35,15 @@ DUP_CROP_ATTR searchWindow(const VIDEO_MATRIX_INFO &source, const DFR_SIZE &size
 
 i32 Qr_drvDupHandle(QR_DEV_INFO &dev, u32 source)
 {
-    DUP_CHAN_HANDLE *&handle = dev.DupHandle[source];
     VIDEO_MATRIX_INFO camera;
-    if (handle)
-        return 0;
     if (!dsp::readSource(camera))
         return -1;
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_QR, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    if (DUP_askCreateChan(captureDevices[source], &handle, &ask) != 0)
-        return -1;
     const DFR_SIZE &size = dev.size[source];
-    DUP_OUT_ATTR attr = {.width = size.width, .height = size.height, .fpsDst = 1, .fpsSrc = 10};
     DUP_CROP_ATTR window;
     if (source == QR_SRC_VISIBLE)
         window = searchWindow(camera, size);
-    if (i32 result = dsp::setUpChannel(handle, attr, window)) {
-        LOG_ERROR("ret %x", result);
-        return -1;
-    }
-    LOG_INFO("i %d muduleIdx %d", source, captureDevices[source]);
-    return 0;
+    return dsp::openSlowChannel(dev.DupHandle[source], SYSTEM_MOD_ID_QR, source,
+                                {.width = size.width, .height = size.height}, window);
 }
 
 bool isDue(QR_DEV_INFO &dev)

@@ -151,8 +151,13 @@ TEST(TextRecognition, AResultBecomesAFileWithALineForEachOfItsOwn)
     board::setResultFilter(
         [](u32 id, void *data) -> void * { return id == SOC_DATA_TEXT ? &result.record : data; });
     ASSERT_EQ(Ocr_tskInit(), 0);
+    char command[] = "save 1";
+    EXPECT_EQ(Ocr_drvProcProcess(command), 0);
     ASSERT_EQ(Ocr_CmdStart(0, nullptr), 0);
     EXPECT_TRUE(waitUntil([] { return std::filesystem::exists(resultPath(1)); }));
+    EXPECT_EQ(
+        std::filesystem::file_size(board::machinePath("/home/config/ocr_1024x1024_0_nv12.yuv")),
+        OCR_SIDE * OCR_SIDE * 3 / 2);
     EXPECT_EQ(resultFile(0), "/home/config/ocr/result_0.txt 4\r\n"
                              " 0 0 512 0 512 256 0 256 7 门牌8A\r\n"
                              " 256 512 128 64 0 x\r\n"
