@@ -70,9 +70,10 @@ i32 describeOutputs(VPE_PROC_PRM &prm, const u32 widths[], const u32 heights[])
 
 // --- The unit ------------------------------------------------------------------------------------
 
-i32 openPath(u32 in, u32 out, u32 &path, i32 &result)
+/** Also accepts a path that is open already. */
+i32 openPath(u32 in, u32 out, u32 &path)
 {
-    result = hd_videoproc_open(in, out, &path);
+    i32 result = hd_videoproc_open(in, out, &path);
     if (result != SOC_PROCESSING_IS_OPEN)
         return result;
     LOG_INFO("now hd_videoproc_open already open and then set directly");
@@ -243,8 +244,7 @@ i32 vpe_halProcCtrlSet(VPE_PROC_PRM *prm)
         LOG_ERROR("pstProcPrm Is NULL !!!");
         return refused;
     }
-    i32 result;
-    if (!prm->isCtrlOpen && openPath(0, prm->ctrlId, prm->ctrlPath, result) != 0) {
+    if (i32 result = prm->isCtrlOpen ? 0 : openPath(0, prm->ctrlId, prm->ctrlPath)) {
         LOG_ERROR("hd_videoproc_open fail=%d, ret = 0x%X", result, result);
         return refused;
     }
@@ -259,7 +259,7 @@ i32 vpe_halProcCtrlSet(VPE_PROC_PRM *prm)
         return refused;
     const SOC_PROCESSING_BUFFERS buffers = {};
     const SOC_PROCESSING_CTRL ctrl = {};
-    result = hd_videoproc_set(prm->ctrlPath, SOC_PROCESSING_BUFFERS_PARAM, &buffers);
+    i32 result = hd_videoproc_set(prm->ctrlPath, SOC_PROCESSING_BUFFERS_PARAM, &buffers);
     if (result == 0)
         result = hd_videoproc_set(prm->ctrlPath, HD_VIDEOPROC_PARAM_CTRL, &ctrl);
     if (result != 0) {
@@ -275,8 +275,8 @@ i32 vpe_halOpenProcPath(VPE_PROC_PRM *prm, u32 i)
         LOG_ERROR("pstProcPrm Is NULL !!!");
         return refused;
     }
-    i32 result;
-    if (!prm->isPathOpen[i] && openPath(prm->inId, prm->outIds[i], prm->pathIds[i], result) != 0) {
+    if (i32 result =
+            prm->isPathOpen[i] ? 0 : openPath(prm->inId, prm->outIds[i], prm->pathIds[i])) {
         LOG_ERROR("hd_videoproc_open, ret = 0x%X", result);
         return refused;
     }

@@ -101,15 +101,18 @@ i32 drawLayers(VPE_MERGE_PRM &merge, SOC_VIDEO_FRAME *frame)
 i32 vpe_halMergeProcInit(VPE_MERGE_PRM *merge, const SAL_CROP showRects[2], u32 dispWidth,
                          u32 dispHeight)
 {
-    if (!merge)
+    if (!merge) {
         LOG_ERROR("vpe_halMergeProcInit pstVideoMergePrm Is NULL !!!");
-    else if (!showRects)
-        LOG_ERROR("vpe_halMergeProcInit showRect Is NULL !!!");
-    else if (dispWidth == 0 || dispHeight == 0)
-        LOG_ERROR("vpe_halMergeProcInit dispWidth or dispHeight is 0 !!!");
-    if (!merge || !showRects || dispWidth == 0 || dispHeight == 0)
         return refused;
-
+    }
+    if (!showRects) {
+        LOG_ERROR("vpe_halMergeProcInit showRect Is NULL !!!");
+        return refused;
+    }
+    if (dispWidth == 0 || dispHeight == 0) {
+        LOG_ERROR("vpe_halMergeProcInit dispWidth or dispHeight is 0 !!!");
+        return refused;
+    }
     if (takeFrame(*merge, dsp::alignDown(dispWidth, 16), dsp::alignDown(dispHeight, 2)) != 0) {
         LOG_ERROR("no frame of %d x %d", dispWidth, dispHeight);
         return refused;

@@ -117,7 +117,7 @@ TEST_F(VpeMerge, GoesOnAfterFailures)
 
     // A path lends eight frames at most, so that one that stays lent shows.
     const auto before = board::memoryUse();
-    for (u32 round = 0; round < 20; round++) {
+    for (u32 round = 0; round < 200; round++) {
         frame = {};
         board::failNext("hd_videoproc_pull_out_buf", 1, -54);
         EXPECT_EQ(vpe_getMergeOutFrame(&merge, &frame), -54);
@@ -131,7 +131,7 @@ TEST_F(VpeMerge, GoesOnAfterFailures)
         EXPECT_EQ(merge.show[0].inFrame, nullptr);
     }
     EXPECT_EQ(look({{0, 0}}), Colours{red});
-    EXPECT_EQ(board::memoryUse().unitBlocks, before.unitBlocks);
+    EXPECT_EQ(board::memoryUse(), before);
     EXPECT_EQ(vpe_halMergeProcDeInit(&merge), 0);
 }
 
