@@ -218,6 +218,7 @@ TEST(RtpDemux, PacketsOfEachPayloadFormat)
     for (const auto &[name, payloadType, codec, payload, piece, packing, flags] : cases) {
         Reader reader;
         reader.codec = codec;
+        reader.readPacket(packetOf(96, 6, {0x78})); // whose packing must not stay
         const RTPDEMUX_OUTPUT *output = reader.readPacket(packetOf(payloadType, 7, payload));
         EXPECT_EQ(output ? bytesOf(*output) : none, piece) << name;
         if (output) {
