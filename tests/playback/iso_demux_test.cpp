@@ -10,10 +10,9 @@
 #include <fstream>
 
 #include "tests/support/clip.h"
+#include "tests/support/packer.h"
 
 namespace {
-
-using Bytes = std::vector<u8>;
 
 struct Frame {
     u32 type;
@@ -147,6 +146,193 @@ TEST(IsoDemux, GivesEveryFrameOfEachKindOfFilm)
             SCOPED_TRACE(window);
             expectClip(playStream(clip.film, window), clip, codec);
             expectClip(playStream(clip.fragmentedFilm, window), clip, codec);
+        }
+    }
+}
+
+/** Where the name of a box stands. */
+size_t find(const Bytes &film, const char *name, size_t from = 0)
+{
+    return static_cast<size_t>(
+        std::search(film.begin() + static_cast<long>(from), film.end(), name, name + 4) -
+        film.begin());
+}
+
+const test::Clip &h264Clip()
+{
+    static const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    return clip;
+}
+
+TEST(IsoDemux, PassesOverWhatIsNotRead)
+{
+    const test::Clip &clip = h264Clip();
+    Bytes film = clip.film;
+    memcpy(&film[find(film, "soun")], "meta", 4);
+    for (size_t window : {300, 1 << 20}) {
+        const Played played = playStream(film, window);
+        EXPECT_TRUE(played.failures.empty());
+        EXPECT_TRUE(played.sounds.empty());
+        ASSERT_EQ(played.pictures.size(), clip.pictures.size());
+        for (u32 i = 0; i < clip.pictures.size(); i++)
+            EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
+    }
+}
+
+TEST(IsoDemux, OneFilmFollowsAnother)
+{
+    const test::Clip &clip = h264Clip();
+    const Bytes films =
+        join({clip.fragmentedFilm, clip.film, clip.film, clip.fragmentedFilm, clip.film});
+    const Played played = playStream(films, 4000);
+    EXPECT_TRUE(played.failures.empty());
+    ASSERT_EQ(played.pictures.size(), 5 * clip.pictures.size());
+    for (u32 i = 0; i < played.pictures.size(); i++)
+        EXPECT_TRUE(played.pictures[i].data == clip.pictures[i % clip.pictures.size()]) << i;
+    EXPECT_EQ(played.sounds.size(), 5 * clip.sounds.size());
+}
+
+/** A recording of the device: each byte of its sound counts as a sample. */
+TEST(IsoDemux, GivesSoundOfRecordingsChunkByChunk)
+{
+    Packer packer(MUX_MP4);
+    const Bytes sps = makeUnit({0x67}, 40), pps = makeUnit({0x68}, 12);
+    Bytes media;
+    std::vector<Bytes> pictures, sounds;
+    for (u32 i = 0; i < 20; i++) {
+        const Bytes slice = makeUnit({u8(i % 10 ? 0x41 : 0x65)}, 300 + i);
+        const Bytes picture =
+            packer.pack(i % 10 ? packer.frame(slice, 1000 + 40 * i)
+                               : packer.keyFrame({}, sps, pps, slice, 1000 + 40 * i));
+        sounds.push_back(Bytes(320, u8(i)));
+        MUX_IN_DATA_BUFF sound = packer.frame(sounds.back(), 1000 + 40 * i);
+        sound.bVideo = 0;
+        sound.uiFrameType = 4;
+        sound.uiAudioType = AUDIO_ENC_TYPE_G711A;
+        sound.uiSampleRate = 8000;
+        media = join({media, picture, packer.pack(sound)});
+        pictures.push_back(i % 10 ? slice : join({sps, pps, slice}));
+    }
+    Bytes index(100'000);
+    MUX_OUT_INFO info = {packer.last.uiChan, index.data(), static_cast<u32>(index.size()), 0};
+    ASSERT_EQ(MuxControl(MUX_OutInfo, &info, nullptr), 0);
+    index.resize(info.outLen);
+
+    const Bytes film = join({index, media});
+    for (const Played &played : {playStream(film, 1000), playFile(film)}) {
+        std::vector<Frame> foundSounds, foundPictures;
+        for (const Frame &frame : played.pictures)
+            (frame.type == ISO_AUDIO_G711A ? foundSounds : foundPictures).push_back(frame);
+        ASSERT_EQ(foundPictures.size(), pictures.size());
+        ASSERT_EQ(foundSounds.size(), sounds.size());
+        for (u32 i = 0; i < pictures.size(); i++) {
+            // A file's frames keep their own parameter sets behind those of the index.
+            const Bytes &picture = foundPictures[i].data;
+            ASSERT_GE(picture.size(), pictures[i].size());
+            EXPECT_TRUE(std::equal(pictures[i].rbegin(), pictures[i].rend(), picture.rbegin()));
+            EXPECT_TRUE(foundSounds[i].data == sounds[i]) << i;
+            EXPECT_NEAR(foundPictures[i].time, 40 * i, 1);
+            EXPECT_NEAR(foundSounds[i].time, 40 * (i + 1), 1);
+        }
+    }
+}
+
+TEST(IsoDemux, GoesToTheNearestKeyFrame)
+{
+    const test::Clip &clip = h264Clip();
+    struct Case {
+        u32 mode;
+        u32 target;
+        u32 picture;
+    };
+    for (Case each :
+         {Case{ISODEMUX_LOCATE_BY_TIME, 0, 0}, Case{ISODEMUX_LOCATE_BY_TIME, 333, 0},
+          Case{ISODEMUX_LOCATE_BY_TIME, 334, 10}, Case{ISODEMUX_LOCATE_BY_TIME, 99'999, 20},
+          Case{ISODEMUX_LOCATE_BY_NUM, 7, 7}}) {
+        SCOPED_TRACE(each.target);
+        ISODEMUX_PROCESS_PARAM param = {};
+        param.locateMode = each.mode;
+        param.locateNum = param.locateTime = each.target;
+
+        // In a stream the host is told from where it has to send.
+        Demux demux;
+        Bytes film = clip.film;
+        ISODEMUX_PROCESS_PARAM begin = {};
+        begin.data = film.data();
+        begin.length = static_cast<u32>(film.size());
+        ASSERT_EQ(demux.process(begin), ISODEMUX_OK);
+        EXPECT_EQ(begin.isMediaReached, 1U);
+        ASSERT_EQ(demux.process(param), ISODEMUX_OK);
+        ASSERT_TRUE(param.output);
+        EXPECT_EQ(param.output->dataLen, 0U);
+        const u64 offset = param.output->fileOffset;
+        ASSERT_LT(offset, film.size());
+        param.locateMode = ISODEMUX_LOCATE_NONE;
+        param.data = film.data() + offset;
+        param.length = static_cast<u32>(film.size() - offset);
+        ASSERT_EQ(demux.process(param), ISODEMUX_OK);
+        Played played;
+        played.add(*param.output);
+        ASSERT_EQ(played.pictures.size(), 1U);
+        EXPECT_TRUE(played.pictures[0].data == clip.pictures[each.picture]);
+
+        // Sound goes along.
+        while (param.length = param.remaining, param.data = &film.back() + 1 - param.length,
+               demux.process(param) == ISODEMUX_OK)
+            played.add(*param.output);
+        EXPECT_EQ(played.pictures.size(), clip.pictures.size() - each.picture);
+        ASSERT_FALSE(played.sounds.empty());
+        EXPECT_NEAR(played.sounds[0].time, played.pictures[0].time, 140);
+    }
+}
+
+// --- Damage: nothing is read or written beside the buffers, no call hangs, the next film plays ---
+
+void expectNextFilm(const Bytes &damaged)
+{
+    const test::Clip &clip = h264Clip();
+    const Played played = playStream(join({damaged, clip.film}), 1 << 20);
+    ASSERT_GE(played.pictures.size(), clip.pictures.size());
+    EXPECT_TRUE(played.pictures.back().data == clip.pictures.back());
+}
+
+TEST(IsoDemux, SurvivesAnIndexCutAnywhere)
+{
+    const Bytes &film = h264Clip().film;
+    const auto index = film.begin() + static_cast<long>(find(film, "moov")) - 4;
+    const u32 length = static_cast<u32>(find(film, "mdat") - find(film, "moov"));
+    for (u32 cut = 8; cut < length; cut++) {
+        SCOPED_TRACE(cut);
+        Bytes shorter(film.begin(), index + cut);
+        u8 *size = &shorter[shorter.size() - cut];
+        size[2] = static_cast<u8>(cut >> 8);
+        size[3] = static_cast<u8>(cut);
+        expectNextFilm(shorter);
+        if (cut % 16 == 0)
+            playFile(shorter);
+    }
+}
+
+TEST(IsoDemux, SurvivesDamagedFilms)
+{
+    const test::Clip &clip = h264Clip();
+    std::minstd_rand random(1);
+    for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
+        const size_t indexStart = find(*film, "moov") + 4;
+        const size_t indexEnd = find(*film, "mdat") + 4;
+        for (u32 i = 0; i < 300; i++) {
+            SCOPED_TRACE(i);
+            Bytes damaged = *film;
+            const size_t at = indexStart + random() % (indexEnd - indexStart - 4);
+            if (i % 3 == 0)
+                std::fill_n(damaged.begin() + static_cast<long>(at), 4, u8(0xFF));
+            else if (i % 3 == 1)
+                std::fill_n(damaged.begin() + static_cast<long>(at), 4, u8(0));
+            else
+                damaged[at] ^= 1 << random() % 8;
+            expectNextFilm(damaged);
+            if (i % 4 == 0)
+                playFile(damaged);
         }
     }
 }

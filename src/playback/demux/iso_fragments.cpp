@@ -96,7 +96,7 @@ u32 read_tfhd_box(ISODEMUX_CTX &ctx, IsoBox box)
     ByteReader in(box.payload());
     const u32 flags = in.word();
     const u32 index = in.word() - 1;
-    if (!in.isWhole() || index >= film.trackCount)
+    if (!in.isWhole() || index >= isoTrackMax) // a track that is not read has a record, too
         return ISODEMUX_ERR_FORMAT;
     film.fragment.track = index;
     auto &run = film.tracks[index].run;
@@ -190,40 +190,50 @@ u32 get_next_track_num(const ISODEMUX_FILM &film)
     return static_cast<u32>(std::max(isAudio ? audio.track : video.track, 0));
 }
 
-/** Chooses the next sample with data and copies it to the frame buffer. */
+/** Copies a sample to the frame buffer and makes it a frame. */
+u32 get_frame_data(ISODEMUX_CTX &ctx, u32 track, u64 start, u32 size)
+{
+    const auto &fragment = ctx.film.fragment;
+    if (start + size > fragment.total)
+        return ISODEMUX_ERR_FORMAT;
+    const u32 status = get_sample_description(ctx, track, size);
+    if (status != ISODEMUX_OK)
+        return status;
+    memcpy(ctx.frame, ctx.index + fragment.indexSize + start, size);
+    return restore_frame_data(ctx, track, 0, size);
+}
+
+/** The next frame. Samples that make none are left out, and the end of the fragment tells why. */
 u32 get_frame_param(ISODEMUX_CTX &ctx)
 {
     ISODEMUX_FILM &film = ctx.film;
+    u32 ended = ISODEMUX_FRAG_END;
     for (u32 finished = 0; finished < film.trackCount;) {
-        ISODEMUX_TRACK &track = current(ctx);
-        if (track.handler == 0 || !hasSamples(ctx)) {
+        const u32 index = film.fragment.track;
+        ISODEMUX_TRACK &track = film.tracks[index];
+        if (track.handler == 0 || track.timescale == 0 || !hasSamples(ctx)) {
             finished++;
-            film.fragment.track = (film.fragment.track + 1) % film.trackCount;
+            film.fragment.track = (index + 1) % film.trackCount;
             continue;
         }
-        if (track.timescale == 0)
-            return ISODEMUX_ERR_FORMAT;
-        const u32 index = film.fragment.track;
+        finished = 0;
         const Sample sample = takeSample(track);
         const u64 start = track.run.dataStart;
+        track.run.dataStart += sample.size;
         ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
         film.output.time_stamp = stream.timeMs;
         stream.elapsed += sample.duration;
         stream.timeMs = static_cast<u32>(stream.elapsed * 1000 / track.timescale);
-        track.run.dataStart += sample.size;
         film.fragment.track = get_next_track_num(film);
-        finished = 0;
-        if (sample.size == 0)
-            continue;
-        if (track.run.dataStart > film.fragment.total)
-            return ISODEMUX_ERR_FORMAT;
-        const u32 status = get_sample_description(ctx, index, sample.size);
+
+        const u32 status = get_frame_data(ctx, index, start, sample.size);
+        if (status == ISODEMUX_OK && film.output.dataLen != 0)
+            return ISODEMUX_OK;
         if (status != ISODEMUX_OK)
-            return status;
-        memcpy(ctx.frame, ctx.index + film.fragment.indexSize + start, sample.size);
-        return restore_frame_data(ctx, index, 0, sample.size);
+            ended = status;
+        film.output.dataLen = 0;
     }
-    return ISODEMUX_FRAG_END;
+    return ended;
 }
 
 /** Begins with the next fragment; one that cannot be read is passed over. */
@@ -244,14 +254,15 @@ u32 get_one_frame(ISODEMUX_CTX &ctx)
     if (status == ISODEMUX_OK)
         status = gather(ctx, ctx.index + fragment.indexSize, fragment.gathered,
                         static_cast<u32>(fragment.total));
-    if (status == ISODEMUX_OK)
-        status = get_frame_param(ctx);
-    if (status != ISODEMUX_FRAG_END)
+    if (status != ISODEMUX_OK)
         return status;
+    const u32 ended = get_frame_param(ctx);
+    if (ended == ISODEMUX_OK)
+        return ended;
     // The next fragment is begun at once, so that a caller sees that its bytes are being read.
     after_parse_frag(ctx.film);
     status = findFragment(ctx);
-    return status == ISODEMUX_ERR_FORMAT ? status : u32{ISODEMUX_FRAG_END};
+    return status == ISODEMUX_ERR_FORMAT ? status : ended;
 }
 
 } // namespace dsp

@@ -311,9 +311,12 @@ void readHvcC(ISODEMUX_TRACK &track)
     ByteReader in(findConfig(track, "hvcC"));
     in.skip(23);
     ConfigWriter config(track);
-    for (u32 type : {32, 33, 34})
-        if ((in.byte() & 0x3F) != type || in.half() > 1 || !config.addUnit(in))
+    for (u32 type : {32, 33, 34}) {
+        const bool isExpected = (in.byte() & 0x3F) == type;
+        const u32 count = in.half();
+        if (!isExpected || count > 1 || (count == 1 && !config.addUnit(in)))
             return;
+    }
     config.finish();
 }
 

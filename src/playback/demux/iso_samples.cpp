@@ -72,7 +72,7 @@ u32 get_chunk_offset(const ISODEMUX_TRACK &track, u32 chunk, u64 &offset)
     return ISODEMUX_OK;
 }
 
-u32 listedSize(const ISODEMUX_TRACK &track, u32 sample)
+u32 get_sample_size(const ISODEMUX_TRACK &track, u32 sample)
 {
     return track.sampleSize != 0 ? track.sampleSize : track.sizes.entry(sample, 4).word();
 }
@@ -264,8 +264,8 @@ u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 index, u64 *offset, u32 *s
             *offset += u64{sample - from} * track.sampleSize;
         else
             for (; from < sample; from++)
-                *offset += listedSize(track, from);
-        *size = listedSize(track, sample);
+                *offset += get_sample_size(track, from);
+        *size = get_sample_size(track, sample);
     }
     track.lastSample = sample;
     track.lastOffset = *offset;

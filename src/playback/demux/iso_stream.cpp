@@ -54,13 +54,23 @@ u32 parse_init_index(ISODEMUX_CTX &ctx)
     return status == isoFilmBegins ? status : film.indexFailure;
 }
 
-/** Passes over foreign bytes. */
+/** Passes over foreign bytes, unless another film begins in them. */
 u32 skipTo(ISODEMUX_CTX &ctx, u64 offset)
 {
     if (ctx.position() >= offset)
         return ISODEMUX_OK;
-    ctx.window.position += static_cast<u32>(std::min<u64>(ctx.unread(), offset - ctx.position()));
-    return ctx.position() < offset ? ISODEMUX_NEED_DATA : ISODEMUX_OK;
+    auto &window = ctx.window;
+    const u32 length = window.length;
+    const u64 foreign = offset - ctx.position();
+    const bool isWhole = foreign <= ctx.unread();
+    const u32 end = isWhole ? window.position + static_cast<u32>(foreign) : length;
+    window.length = end;
+    const u32 status = find_key_box(ctx, codecTag("ftyp"));
+    window.length = length;
+    if (status == isoFilmBegins || !isWhole)
+        return status;
+    window.position = end;
+    return ISODEMUX_OK;
 }
 
 /** The sample that lies first among the next ones of all tracks. */
@@ -174,13 +184,18 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
         code = code << 8 | unread[end];
         if (end < boxHeader - 1 || (code != type && code != codecTag("ftyp")))
             continue;
-        ctx.window.position += end + 1 - boxHeader;
+        const u32 start = end + 1 - boxHeader;
+        const u32 size = ByteReader(unread.subspan(start)).word();
         if (code == codecTag("ftyp")) {
+            if (size < 16 || size > 256 || size % 4 != 0)
+                continue; // media data that looks like it
+            ctx.window.position += start;
             beginFilm(ctx);
             ctx.window.position += boxHeader;
             return isoFilmBegins;
         }
-        ctx.film.boxSize = ByteReader(unread.subspan(end + 1 - boxHeader)).word();
+        ctx.window.position += start;
+        ctx.film.boxSize = size;
         return ISODEMUX_OK;
     }
     ctx.window.position = ctx.window.length - (boxHeader - 1);
