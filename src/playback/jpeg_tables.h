@@ -23,9 +23,9 @@ inline constexpr u8 jpegBaseTables[2 * jpegTableSize] = {
 
 /** The Huffman tables of ITU-T T.81, K.3: how many codes of each length, then their values. */
 inline constexpr u8 luminanceDc[] = {0, 1, 5, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0,  0,
-                              0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+                                     0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
 inline constexpr u8 chrominanceDc[] = {0, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0, 0,  0,
-                                0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
+                                       0, 0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11};
 inline constexpr u8 luminanceAc[] = {
     0x00, 0x02, 0x01, 0x03, 0x03, 0x02, 0x04, 0x03, 0x05, 0x05, 0x04, 0x04, 0x00, 0x00, 0x01,
     0x7D, 0x01, 0x02, 0x03, 0x00, 0x04, 0x11, 0x05, 0x12, 0x21, 0x31, 0x41, 0x06, 0x13, 0x51,

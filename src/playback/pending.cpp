@@ -1,7 +1,6 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "playback/convert/ps_to_rtp.h"
-#include "playback/convert/rtp_to_ps.h"
 #include "playback/demux/demux.h"
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
@@ -18,9 +17,6 @@ LOG_SOURCE("DSP", "pending");
 
 // --- Headers and converters ----------------------------------------------------------------------
 
-ANSWERS(RTPTOPS_OK, RTPTOPS_GetMemSize, RTPTOPS_PARAM *)
-ANSWERS(RTPTOPS_OK, RTPTOPS_Create, RTPTOPS_PARAM *, void **)
-ANSWERS(RTPTOPS_ERR_NULL, RTPTOPS_Process, void *, RTPTOPS_PROC_PARAM *)
 ANSWERS(PSTORTP_OK, PSTORTP_GetMemSize, PSTORTP_PARAM *)
 ANSWERS(PSTORTP_OK, PSTORTP_Create, PSTORTP_PARAM *, void **)
 ANSWERS(PSTORTP_OK, PSTORTP_SetOutBuf, u8 *, u32, void *)

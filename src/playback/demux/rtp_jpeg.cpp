@@ -6,8 +6,8 @@
 #include "pack/byte_reader.h"
 #include "pack/byte_writer.h"
 #include "pack/rtp_payload.h"
-#include "playback/jpeg_tables.h"
 #include "playback/demux/rtp_demuxer.h"
+#include "playback/jpeg_tables.h"
 
 namespace dsp {
 namespace {
