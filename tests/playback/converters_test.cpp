@@ -4,11 +4,14 @@
 #include <algorithm>
 #include <memory>
 
+#include "pack/byte_reader.h"
 #include "pack/packer.h"
 #include "pack/ps_muxer.h"
+#include "playback/convert/ps_to_rtp.h"
 #include "playback/convert/rtp_to_ps.h"
 #include "playback/demux/mpeg2_demux.h"
 #include "tests/support/packer.h"
+#include "tests/support/stream_reader.h"
 
 namespace {
 
@@ -209,6 +212,183 @@ TEST(RtpToPs, DamagedPacketsStayHarmless)
                 converter.convert(packet, 1 + random() % 5000);
             }
         }
+}
+
+/** As a decode channel creates it. */
+class PsToRtp {
+public:
+    explicit PsToRtp(u32 room = 0x100000) : output_(room)
+    {
+        PSTORTP_PARAM param = {};
+        param.videoPayloadType = 96;
+        param.mtu = 1400;
+        param.sendsDescriptors = param.hasUnitBuffer = param.sendsAudio = 1;
+        EXPECT_EQ(PSTORTP_GetMemSize(&param), PSTORTP_OK);
+        memory_ = std::make_unique<u64[]>(param.mem_size / 8 + 1);
+        param.mem = memory_.get();
+        EXPECT_EQ(PSTORTP_Create(&param, &handle_), PSTORTP_OK);
+        EXPECT_EQ(PSTORTP_SetOutBuf(output_.data(), room, handle_), PSTORTP_OK);
+    }
+
+    /** One window, which has no byte to spare behind it and stays as it is. */
+    Bytes convert(std::span<const u8> window)
+    {
+        const auto input = std::make_unique<u8[]>(window.size());
+        std::copy(window.begin(), window.end(), input.get());
+        call = {};
+        call.input = input.get();
+        call.length = static_cast<u32>(window.size());
+        status = PSTORTP_Process(&call, handle_);
+        EXPECT_TRUE(std::equal(window.begin(), window.end(), input.get()));
+        EXPECT_LE(call.left, window.size());
+        return {output_.begin(), output_.begin() + call.outputLen};
+    }
+    /** In windows that grow by `step`. */
+    Bytes convertAll(const Bytes &stream, size_t step)
+    {
+        Bytes all;
+        size_t begin = 0;
+        for (size_t end = 0; end < stream.size();) {
+            end = std::min(end + step, stream.size());
+            all = join({all, convert(std::span(stream).subspan(begin, end - begin))});
+            EXPECT_EQ(status, PSTORTP_OK);
+            begin = end - call.left;
+        }
+        return all;
+    }
+
+    PSTORTP_PROC_PARAM call = {};
+    u32 status = 0;
+
+private:
+    Bytes output_;
+    std::unique_ptr<u64[]> memory_;
+    void *handle_ = nullptr;
+};
+
+/** Only the packets of one payload type, in the pools' form. */
+Bytes packetsOf(const Bytes &stream, u32 payloadType)
+{
+    Bytes some;
+    for (size_t at = 0, length; at < stream.size(); at += length) {
+        length = stream[at + 2] | stream[at + 3] << 8;
+        if ((stream[at + 5] & 0x7F) == payloadType)
+            some.insert(some.end(), stream.begin() + at, stream.begin() + at + length);
+    }
+    return some;
+}
+
+/** Time stamps and marked packets. */
+std::vector<std::pair<u32, size_t>> frameEnds(const Bytes &stream)
+{
+    std::vector<std::pair<u32, size_t>> ends;
+    for (const Bytes &packet : splitRtp(stream))
+        if (packet[1] & marked)
+            ends.emplace_back(dsp::ByteReader(std::span(packet).subspan(4)).word(), packet.size());
+    return ends;
+}
+
+TEST(PsToRtp, FilmsComeBackWithUnitsTimesAndMarkers)
+{
+    for (VIDEO_ENC_TYPE codec : {VIDEO_ENC_TYPE_H264, VIDEO_ENC_TYPE_H265}) {
+        const bool isH265 = codec == VIDEO_ENC_TYPE_H265;
+        Packer packer(MUX_RTP);
+        RtpToPs toPs;
+        Bytes film;
+        Bytes stream;
+        for (u32 frame = 0; frame < 5; frame++) {
+            const Bytes slice =
+                isH265 ? makeUnit({frame ? u8{2} : u8{0x26}, 1, frame ? u8{0xD0} : u8{0xAC}},
+                                  1380 * frame + 700)
+                       : makeUnit({frame ? u8{0x41} : u8{0x65}, 0x9A}, 1380 * frame + 700);
+            const Bytes packed =
+                packer.pack(frame    ? packer.frame(slice, 1000 + 40 * frame, codec)
+                            : isH265 ? packer.keyFrame(vps5, sps5, pps5, slice, 1000)
+                                     : packer.keyFrame({}, sps, pps, slice, 1000));
+            film = join({film, packetsOf(packed, 96)});
+            stream = join({stream, toPs.convertAll(packed)});
+        }
+        const auto expected = test::streamReader().readRtp(film, codec);
+        for (size_t step : {size_t{97}, size_t{5000}, stream.size()}) {
+            PsToRtp toRtp;
+            const Bytes again = toRtp.convertAll(stream, step);
+            const Bytes video = packetsOf(again, 96);
+            const auto found = test::streamReader().readRtp(video, codec);
+            EXPECT_TRUE(test::joinPackets(found) == test::joinPackets(expected)) << step;
+            EXPECT_EQ(frameEnds(video), frameEnds(film));
+            EXPECT_EQ(splitRtp(packetsOf(again, 112)).size(), 2U);
+        }
+    }
+}
+
+Bytes pesOf(u8 id, u32 pts, const Bytes &payload)
+{
+    const u32 length = static_cast<u32>(payload.size()) + 8;
+    return join(
+        {{0, 0, 1, id, static_cast<u8>(length >> 8), static_cast<u8>(length), 0x80, 0x80, 5,
+          static_cast<u8>(0x21 | pts >> 30 << 1), static_cast<u8>(pts >> 22),
+          static_cast<u8>(pts >> 14 | 1), static_cast<u8>(pts >> 7), static_cast<u8>(pts << 1 | 1)},
+         payload});
+}
+const Bytes plainMap = {0,    0,    1, 0xBC, 0,    18,   0xE0, 0xFF, 0, 0, 0, 8,
+                        0x1B, 0xE0, 0, 0,    0x91, 0xC0, 0,    0,    0, 0, 0, 0};
+
+TEST(PsToRtp, PlainStreamsAreCutAtStartCodes)
+{
+    PsToRtp converter;
+    const Bytes slice = makeUnit({0x65}, 100);
+    const Bytes sound(160, 1); // begins like a temperature record
+    const Bytes stream = join({plainMap, pesOf(0xE0, 900000, slice), pesOf(0xE0, 903600, slice),
+                               pesOf(0xC0, 900000, sound)});
+    const Bytes packets = converter.convert(stream);
+    EXPECT_EQ(frameEnds(packetsOf(packets, 96)),
+              (std::vector<std::pair<u32, size_t>>{{900000, 108}, {903600, 108}}));
+    const std::vector<Bytes> audio = splitRtp(packetsOf(packets, 0));
+    ASSERT_EQ(audio.size(), 1U);
+    EXPECT_EQ(dsp::ByteReader(std::span(audio[0]).subspan(4)).word(), 80000U);
+    EXPECT_EQ(audio[0].size(), 172U);
+}
+
+TEST(PsToRtp, LostSyncAndFullOutput)
+{
+    Packer packer(MUX_PS);
+    PsToRtp converter;
+    const Bytes film = packer.pack(packer.keyFrame({}, sps, pps, makeUnit({0x65}, 3000), 40));
+    EXPECT_TRUE(converter.convert(Bytes(100, 1)).empty());
+    EXPECT_EQ(converter.call.left, 3U);
+    const Bytes first = converter.convert(film);
+    EXPECT_FALSE(first.empty());
+    converter.convert(join({Bytes(50, 7), film}));
+    EXPECT_EQ(converter.status, PSTORTP_LOST_SYNC);
+    EXPECT_EQ(converter.call.left, film.size());
+    EXPECT_EQ(converter.convert(film).size(), first.size());
+
+    PsToRtp small(2000);
+    EXPECT_FALSE(small.convert(film).empty());
+    EXPECT_EQ(small.status, PSTORTP_ERR_SPACE);
+}
+
+TEST(PsToRtp, DamagedStreamsStayHarmless)
+{
+    std::minstd_rand random(9);
+    Packer packer(MUX_PS);
+    const Bytes film = packer.pack(packer.keyFrame({}, sps, pps, makeUnit({0x65}, 3000), 40));
+    for (u32 type : {0x1B, 0x24, 0xB1, 0x10, 2}) {
+        Bytes stream = film;
+        for (size_t at = 0; at + 1 < stream.size(); at++)
+            if (stream[at] == 0x1B && stream[at + 1] == 0xE0)
+                stream[at] = static_cast<u8>(type);
+        PsToRtp converter(20000);
+        for (u32 round = 0; round < 200; round++) {
+            Bytes damaged = stream;
+            for (u32 flips = round % 8; flips > 0; flips--)
+                damaged[random() % (flips % 2 ? 300 : damaged.size())] = random();
+            damaged.resize(1 + random() % damaged.size());
+            converter.convert(damaged);
+        }
+        converter.convert(stream);
+        EXPECT_FALSE(converter.convert(stream).empty()) << type;
+    }
 }
 
 } // namespace
