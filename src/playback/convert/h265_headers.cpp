@@ -61,7 +61,7 @@ struct RefPictures {
     u32 count = 0;
 };
 
-bool readRefPictures(ByteReader &in, bool isFirst, RefPictures &set)
+bool OPENHEVC_decode_short_term_rps_interpret(ByteReader &in, bool isFirst, RefPictures &set)
 {
     constexpr u32 tooMany = 16; // of either side
     if (!isFirst && in.bits(1)) {
@@ -114,7 +114,7 @@ bool readLayers(ByteReader &in, u32 extraLayers)
     return true;
 }
 
-bool readPps(ByteReader &in, OPENHEVC_DETAIL &detail)
+bool OPENHEVC_interpret_pps(ByteReader &in, OPENHEVC_DETAIL &detail)
 {
     if (in.golomb() > 3 || in.golomb() > 1)
         return false;
@@ -180,7 +180,7 @@ i32 OPENHEVC_GetPicSizeFromPPS(u8 *data, i32 length, OPENHEVC_INFO *info)
     if (!data || length <= 0 || !info || !info->detail)
         return -1;
     ByteReader in = openUnit(data, length);
-    readPps(in, *info->detail);
+    OPENHEVC_interpret_pps(in, *info->detail);
     return 0;
 }
 
@@ -234,7 +234,7 @@ i32 OPENHEVC_interpret_sps(ByteReader *reader, OPENHEVC_INFO *info)
     RefPictures set;
     u32 refPictures = 0;
     for (u32 i = 0; i < setCount; i++) {
-        if (!readRefPictures(in, i == 0, set))
+        if (!OPENHEVC_decode_short_term_rps_interpret(in, i == 0, set))
             return -1;
         refPictures = std::max(refPictures, set.count);
     }

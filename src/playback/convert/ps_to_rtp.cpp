@@ -88,14 +88,14 @@ u32 PsToRtpConverter::process(PSTORTP_PROC_PARAM &call)
     if (call.length < leastInput)
         call.left = call.length;
     else
-        result = parse({call.input, call.length}, call.left);
+        result = parse_PS({call.input, call.length}, call.left);
     call.output = param_.output;
     call.packetCount = packetCount_;
     call.outputLen = written_;
     return result;
 }
 
-u32 PsToRtpConverter::parse(Payload window, u32 &left)
+u32 PsToRtpConverter::parse_PS(Payload window, u32 &left)
 {
     constexpr u32 partOfCode = 3; // what may be the beginning of a start code
     size_t at = 0;
@@ -123,7 +123,7 @@ u32 PsToRtpConverter::parse(Payload window, u32 &left)
     u32 result = PSTORTP_OK;
     for (u32 length = 0; result == PSTORTP_OK; at += length) {
         length = 0;
-        result = parseUnit(window.subspan(at), length);
+        result = PS_parse_PES(window.subspan(at), length);
     }
     left = static_cast<u32>(window.size() - at);
     if (result == incomplete)
@@ -142,29 +142,17 @@ u32 PsToRtpConverter::parse(Payload window, u32 &left)
 }
 
 /** One header or packet at the beginning of the data. */
-u32 PsToRtpConverter::parseUnit(Payload data, u32 &length)
+u32 PsToRtpConverter::PS_parse_PES(Payload data, u32 &length)
 {
     constexpr u32 headSize = 6;
-    constexpr u32 packSize = 14;
-    constexpr u32 ownStuffing = 6; // with the frame's number in it
     if (data.size() < headSize)
         return incomplete;
     ByteReader in(data);
     if (in.bits(24) != 1)
         return PSTORTP_LOST_SYNC;
     const u32 id = in.byte();
-    if (id == PACK_HEADER) {
-        if (data.size() < packSize + 8)
-            return incomplete;
-        if (data[4] >> 6 != 1 || data[13] >> 3 != 0x1F)
-            return PSTORTP_LOST_SYNC;
-        other_.length = 0;
-        const u32 stuffing = data[13] & 7;
-        if (stuffing == ownStuffing)
-            frameCount_ = ByteReader(data.subspan(16)).word();
-        length = packSize + stuffing;
-        return PSTORTP_OK;
-    }
+    if (id == PACK_HEADER)
+        return PS_parse_PSH(data, length);
 
     const u32 size = headSize + in.half();
     if (size > data.size())
@@ -172,22 +160,38 @@ u32 PsToRtpConverter::parseUnit(Payload data, u32 &length)
     const Payload packet = data.first(size);
     u32 result = PSTORTP_OK;
     if (id == STREAM_MAP) {
-        readMap(packet);
+        PS_parse_PSM(packet);
         owesDescriptors_ = param_.sendsDescriptors;
     } else if (id == tracks_[AUDIO].id) {
         if (param_.sendsAudio)
-            result = takePes(AUDIO, packet);
+            result = PS_parse_elementary_PES(AUDIO, packet);
     } else if (id == tracks_[VIDEO].id) {
-        result = takePes(VIDEO, packet);
+        result = PS_parse_elementary_PES(VIDEO, packet);
     } else if (id == tracks_[PRIVATE].id || id == PRIVATE_1 || id == PRIVATE_2) {
-        result = takePes(PRIVATE, packet);
+        result = PS_parse_elementary_PES(PRIVATE, packet);
     }
     if (result == PSTORTP_OK)
         length = size;
     return result;
 }
 
-void PsToRtpConverter::readMap(Payload map)
+u32 PsToRtpConverter::PS_parse_PSH(Payload data, u32 &length)
+{
+    constexpr u32 packSize = 14;
+    constexpr u32 ownStuffing = 6; // with the frame's number in it
+    if (data.size() < packSize + 8)
+        return incomplete;
+    if (data[4] >> 6 != 1 || data[13] >> 3 != 0x1F)
+        return PSTORTP_LOST_SYNC;
+    other_.length = 0;
+    const u32 stuffing = data[13] & 7;
+    if (stuffing == ownStuffing)
+        frameCount_ = ByteReader(data.subspan(16)).word();
+    length = packSize + stuffing;
+    return PSTORTP_OK;
+}
+
+void PsToRtpConverter::PS_parse_PSM(Payload map)
 {
     constexpr u32 crcSize = 4;
     constexpr u32 olderH265 = 0xB2;
@@ -210,7 +214,7 @@ void PsToRtpConverter::readMap(Payload map)
     }
 }
 
-u32 PsToRtpConverter::takePes(Stream stream, Payload packet)
+u32 PsToRtpConverter::PS_parse_elementary_PES(Stream stream, Payload packet)
 {
     constexpr u32 headSize = 9;
     if (packet.size() < headSize || !(packet[6] & 0x80) || headSize + packet[8] >= packet.size())
@@ -248,7 +252,7 @@ u32 PsToRtpConverter::takePes(Stream stream, Payload packet)
         if (type == PACK_STREAM_MPEG2 || type == PACK_STREAM_MJPEG)
             isDone = takePicture(pes, type == PACK_STREAM_MPEG2);
         else
-            isDone = packOther(param_.videoPayloadType, pes.payload, pes.isUnitEnd);
+            isDone = RTP_pack_other_stream(param_.videoPayloadType, pes.payload, pes.isUnitEnd);
     }
     return isDone ? PSTORTP_OK : PSTORTP_ERR_SPACE;
 }
@@ -291,7 +295,8 @@ bool PsToRtpConverter::takePicture(const Pes &pes, bool isMpeg2)
         return true;
     const Payload picture = other_.bytes();
     other_.length = 0;
-    return isMpeg2 ? packMpeg2(picture) : packOther(param_.videoPayloadType, picture, true);
+    return isMpeg2 ? RTP_pack_mpeg2_stream(picture)
+                   : RTP_pack_other_stream(param_.videoPayloadType, picture, true);
 }
 
 bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
@@ -303,12 +308,12 @@ bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
     if (stream == PRIVATE) {
         if (pes.payload.size() >= 12 && pes.payload[0] == 1 && pes.payload[1] == 1)
             return takeTemperature(pes);
-        return packOther(privatePayload, pes.payload, pes.isUnitEnd);
+        return RTP_pack_other_stream(privatePayload, pes.payload, pes.isUnitEnd);
     }
 
     constexpr u32 adtsSize = 7;
     if (type != PACK_STREAM_AAC || pes.payload.size() <= adtsSize)
-        return packOther(param_.audioPayloadType, pes.payload, pes.isUnitEnd);
+        return RTP_pack_other_stream(param_.audioPayloadType, pes.payload, pes.isUnitEnd);
     // The ADTS header becomes a section with the access unit's size.
     const u32 before = other_.length;
     const Payload unit = pes.payload.subspan(adtsSize);
@@ -316,9 +321,9 @@ bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
     ByteWriter out(section);
     out.half(16);
     out.half(static_cast<u32>(unit.size()) << 3);
-    const bool isDone =
-        gather(other_, section) && gather(other_, unit) &&
-        packOther(param_.audioPayloadType, other_.bytes().subspan(before), pes.isUnitEnd);
+    const bool isDone = gather(other_, section) && gather(other_, unit) &&
+                        RTP_pack_other_stream(param_.audioPayloadType,
+                                              other_.bytes().subspan(before), pes.isUnitEnd);
     other_.length = before;
     return isDone;
 }
@@ -334,7 +339,7 @@ bool PsToRtpConverter::takeTemperature(const Pes &pes)
         return true;
     const Payload record = other_.bytes();
     other_.length = 0;
-    return packTemperature(record, head[4], head[5], pes.isUnitEnd);
+    return RTP_pack_temperature_stream(record, head[4], head[5], pes.isUnitEnd);
 }
 
 } // namespace dsp

@@ -46,10 +46,11 @@ private:
     };
 
     // ps_to_rtp.cpp
-    u32 parse(Payload window, u32 &left);
-    u32 parseUnit(Payload data, u32 &length);
-    void readMap(Payload map);
-    u32 takePes(Stream stream, Payload packet);
+    u32 parse_PS(Payload window, u32 &left);
+    u32 PS_parse_PES(Payload data, u32 &length);
+    u32 PS_parse_PSH(Payload data, u32 &length);
+    void PS_parse_PSM(Payload map);
+    u32 PS_parse_elementary_PES(Stream stream, Payload packet);
     bool takeVideoUnit(const Pes &pes);
     bool takePicture(const Pes &pes, bool isMpeg2);
     bool takeOther(Stream stream, const Pes &pes);
@@ -58,11 +59,14 @@ private:
 
     // rtp_writer.cpp
     bool packVideoUnit(bool hasMarker);
-    bool packMpeg2(Payload unit);
-    bool packOther(u32 payloadType, Payload unit, bool hasMarker);
+    bool RTP_pack_mpeg2_stream(Payload unit);
+    bool RTP_pack_other_stream(u32 payloadType, Payload unit, bool hasMarker);
     bool packJpeg(Payload picture, bool hasMarker);
-    bool packTemperature(Payload record, u8 a, u8 b, bool hasMarker);
-    bool sendDescriptors();
+    bool RTP_pack_temperature_stream(Payload record, u8 a, u8 b, bool hasMarker);
+    bool RTP_pack_descriptors();
+    bool create_basic_stream_info_rtp();
+    bool create_codec_info_rtp();
+    bool sendRecord(u32 type, Payload descriptors);
     bool send(u32 payloadType, bool hasMarker, Payload header, Payload data);
 
     PSTORTP_PARAM param_;

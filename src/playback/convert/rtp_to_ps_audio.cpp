@@ -13,13 +13,15 @@ enum SpeechStreamType : u32 { AMR_NARROW = 0x9A, AMR_WIDE = 0x9B, PCM_16 = 0x9C 
 constexpr u8 narrowSizes[] = {12, 13, 15, 17, 19, 20, 26, 31, 5};
 constexpr u8 wideSizes[] = {17, 23, 32, 36, 40, 46, 50, 58, 60, 5};
 
+constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                           22050, 16000, 12000, 11025, 8000,  7350};
+
 u32 sampleRateIndex(u32 rate)
 {
-    constexpr u32 rates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                             22050, 16000, 12000, 11025, 8000,  7350};
     constexpr u32 unknown = 8;
-    const u32 *found = std::find(std::begin(rates), std::end(rates), rate);
-    return found == std::end(rates) ? unknown : static_cast<u32>(found - rates);
+    const auto end = std::end(g_lSampleFrequencyIndex);
+    const u32 *found = std::find(std::begin(g_lSampleFrequencyIndex), end, rate);
+    return found == end ? unknown : static_cast<u32>(found - g_lSampleFrequencyIndex);
 }
 
 } // namespace

@@ -32,7 +32,7 @@ std::span<const u8> findSegment(std::span<const u8> picture, u8 marker)
 }
 
 /** The quality whose luminance table this is; 0 for none. */
-u32 jpegQuality(std::span<const u8, jpegTableSize> table)
+u32 JPEG_quality_calculate(std::span<const u8, jpegTableSize> table)
 {
     constexpr u32 clearest = 52; // the largest value tells most, until it is at its limit
     constexpr u32 smallest = 5;
@@ -44,6 +44,11 @@ u32 jpegQuality(std::span<const u8, jpegTableSize> table)
         if (scaleJpegValue(jpegBaseTables[index], quality) == table[index])
             return quality;
     return 0;
+}
+
+void copyTo(ByteWriter &out, std::span<const u8> data)
+{
+    out.copy(data.data(), static_cast<u32>(data.size()));
 }
 
 } // namespace
@@ -66,8 +71,8 @@ bool PsToRtpConverter::send(u32 payloadType, bool hasMarker, Payload header, Pay
     out.half(param_.sequence[stream]++);
     out.word(times_[stream]);
     out.word(param_.ssrc[stream]);
-    out.copy(header.data(), static_cast<u32>(header.size()));
-    out.copy(data.data(), static_cast<u32>(data.size()));
+    copyTo(out, header);
+    copyTo(out, data);
     if (padding) {
         out.fill(0, padding - 1);
         out.byte(padding);
@@ -77,43 +82,48 @@ bool PsToRtpConverter::send(u32 payloadType, bool hasMarker, Payload header, Pay
     return true;
 }
 
-/** Two packets without payload, whose header extensions hold the descriptors. */
-bool PsToRtpConverter::sendDescriptors()
+/** Two packets go before the first unit behind a stream map. */
+bool PsToRtpConverter::RTP_pack_descriptors()
 {
-    enum Record : u32 { streamInfo = 1, codecInfo = 2 };
-    if (!std::exchange(owesDescriptors_, false))
-        return true;
-    u8 record[64];
-    const auto begin = [&record](u32 type) {
-        ByteWriter out(record);
-        out.half(type);
-        out.half(0);
-        return out;
-    };
-    const auto copy = [this](ByteWriter &out, DSC_TAG tag) {
-        const Payload descriptor = copies_.find(tag);
-        out.copy(descriptor.data(), static_cast<u32>(descriptor.size()));
-        return !descriptor.empty();
-    };
-    const auto finish = [&, this](const ByteWriter &out) {
-        putHalf(record + 2, (out.length() - 4) / 4);
-        return send(privatePayload, true, {record, out.length()}, {});
-    };
+    return !std::exchange(owesDescriptors_, false) ||
+           (create_basic_stream_info_rtp() && create_codec_info_rtp());
+}
 
-    ByteWriter out = begin(streamInfo);
-    if (!copy(out, DSC_TAG_BASIC))
-        out.fill(0, basicDescriptorSize);
+bool PsToRtpConverter::create_basic_stream_info_rtp()
+{
+    constexpr u32 streamInfo = 1;
+    u8 descriptors[basicDescriptorSize + streamDescriptorSize + deviceDescriptorSize] = {};
+    ByteWriter out(descriptors);
+    copyTo(out, copies_.find(DSC_TAG_BASIC));
+    if (!out.length())
+        out.skip(basicDescriptorSize);
     out.skip(fill_stream_descriptor(out.position(), tracks_[VIDEO].type, tracks_[AUDIO].type,
                                     frameCount_));
-    copy(out, DSC_TAG_DEVICE);
-    if (!finish(out))
-        return false;
+    copyTo(out, copies_.find(DSC_TAG_DEVICE));
+    return sendRecord(streamInfo, {descriptors, out.length()});
+}
 
-    out = begin(codecInfo);
-    if (tracks_[VIDEO].type && copy(out, DSC_TAG_VIDEO))
-        copy(out, DSC_TAG_CLIP);
-    copy(out, DSC_TAG_AUDIO);
-    return finish(out);
+bool PsToRtpConverter::create_codec_info_rtp()
+{
+    constexpr u32 codecInfo = 2;
+    u8 descriptors[videoDescriptorSize + clipDescriptorSize + audioDescriptorSize];
+    ByteWriter out(descriptors);
+    if (tracks_[VIDEO].type && !copies_.find(DSC_TAG_VIDEO).empty()) {
+        copyTo(out, copies_.find(DSC_TAG_VIDEO));
+        copyTo(out, copies_.find(DSC_TAG_CLIP));
+    }
+    copyTo(out, copies_.find(DSC_TAG_AUDIO));
+    return sendRecord(codecInfo, {descriptors, out.length()});
+}
+
+/** A packet without payload, whose header extension is the record. */
+bool PsToRtpConverter::sendRecord(u32 type, Payload descriptors)
+{
+    u8 head[4];
+    ByteWriter out(head);
+    out.half(type);
+    out.half(static_cast<u32>(descriptors.size()) / 4);
+    return send(privatePayload, true, head, descriptors);
 }
 
 /** The unit that has been gathered, in fragments when it is longer than a packet. */
@@ -127,7 +137,7 @@ bool PsToRtpConverter::packVideoUnit(bool hasMarker)
         return true; // its beginning was lost
     const Payload unit = gathered.subspan(startCode);
     const u32 type = param_.videoPayloadType;
-    if (!sendDescriptors())
+    if (!RTP_pack_descriptors())
         return false;
     if (unit.size() <= param_.mtu - rtpHeaderSize)
         return send(type, hasMarker, {}, unit);
@@ -149,12 +159,12 @@ bool PsToRtpConverter::packVideoUnit(bool hasMarker)
 }
 
 /** RFC 2250. */
-bool PsToRtpConverter::packMpeg2(Payload unit)
+bool PsToRtpConverter::RTP_pack_mpeg2_stream(Payload unit)
 {
     constexpr u32 headerSize = 4;
     const bool isSequence = unit.size() > 3 && unit[3] == 0xB3;
     const u32 room = param_.mtu - rtpHeaderSize - headerSize;
-    if (!sendDescriptors())
+    if (!RTP_pack_descriptors())
         return false;
     for (size_t done = 0; done < unit.size(); done += room) {
         const Payload data = unit.subspan(done, std::min<size_t>(room, unit.size() - done));
@@ -168,9 +178,9 @@ bool PsToRtpConverter::packMpeg2(Payload unit)
     return true;
 }
 
-bool PsToRtpConverter::packOther(u32 payloadType, Payload unit, bool hasMarker)
+bool PsToRtpConverter::RTP_pack_other_stream(u32 payloadType, Payload unit, bool hasMarker)
 {
-    if (!sendDescriptors())
+    if (!RTP_pack_descriptors())
         return false;
     if (payloadType == jpegPayload && tracks_[VIDEO].type == PACK_STREAM_MJPEG)
         return packJpeg(unit, hasMarker);
@@ -204,7 +214,7 @@ bool PsToRtpConverter::packJpeg(Payload picture, bool hasMarker)
     ByteReader in(frame.subspan(1));
     const u32 height = in.half();
     const u32 width = in.half();
-    const u32 quality = jpegQuality(tables.subspan(1).first<jpegTableSize>());
+    const u32 quality = JPEG_quality_calculate(tables.subspan(1).first<jpegTableSize>());
 
     const Payload coded =
         picture.subspan(static_cast<size_t>(scan.data() + scan.size() - picture.data()));
@@ -225,13 +235,13 @@ bool PsToRtpConverter::packJpeg(Payload picture, bool hasMarker)
 }
 
 /** Each packet tells its number and how many there are; a record in one packet has count 0. */
-bool PsToRtpConverter::packTemperature(Payload record, u8 a, u8 b, bool hasMarker)
+bool PsToRtpConverter::RTP_pack_temperature_stream(Payload record, u8 a, u8 b, bool hasMarker)
 {
     constexpr u32 headerSize = 12;
     const u32 room = param_.mtu - rtpHeaderSize - headerSize;
     const u32 count =
         record.size() > room ? static_cast<u32>((record.size() + room - 1) / room) : 0;
-    if (!sendDescriptors())
+    if (!RTP_pack_descriptors())
         return false;
     u32 index = 0;
     for (size_t done = 0; done < record.size(); done += room, index++) {

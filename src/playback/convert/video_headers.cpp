@@ -21,7 +21,7 @@ struct AvcSps {
     float frameRate = 0;
 };
 
-void skipScalingList(ByteReader &in, u32 size)
+void AVCDEC_decode_scaling_list(ByteReader &in, u32 size)
 {
     i32 last = 8;
     for (u32 i = 0; i < size; i++) {
@@ -30,6 +30,13 @@ void skipScalingList(ByteReader &in, u32 size)
             return; // the last value holds for the rest
         last = next;
     }
+}
+
+void AVCDEC_decode_scaling_mtx(ByteReader &in, u32 listCount)
+{
+    for (u32 list = 0; list < listCount; list++)
+        if (in.bits(1))
+            AVCDEC_decode_scaling_list(in, list < 6 ? 16 : 64);
 }
 
 bool readHighProfile(ByteReader &in, bool isStrict)
@@ -45,13 +52,11 @@ bool readHighProfile(ByteReader &in, bool isStrict)
     if (isStrict && (lumaDepth || chromaDepth || isLossless))
         return false;
     if (in.bits(1))
-        for (u32 list = 0; list < (chroma == 3 ? 12 : 8); list++)
-            if (in.bits(1))
-                skipScalingList(in, list < 6 ? 16 : 64);
+        AVCDEC_decode_scaling_mtx(in, chroma == 3 ? 12 : 8);
     return true;
 }
 
-float readFrameRate(ByteReader &in)
+float video_info_H264_get_vui_parameters(ByteReader &in)
 {
     if (in.bits(1) && in.byte() == 255) // aspect ratio
         in.word();
@@ -74,7 +79,7 @@ float readFrameRate(ByteReader &in)
 }
 
 /** Behind the NAL header. The strict reader takes only what the decoder can show. */
-bool readAvcSps(ByteReader &in, bool isStrict, AvcSps &sps)
+bool video_info_H264_InterpretSPS_x(ByteReader &in, bool isStrict, AvcSps &sps)
 {
     const u32 profile = in.byte();
     const bool isHigh = profile == 100 || profile == 110 || profile == 122 || profile == 244 ||
@@ -131,7 +136,7 @@ bool readAvcSps(ByteReader &in, bool isStrict, AvcSps &sps)
         sps.cropBottom = in.golomb() * 2 * fields;
     }
     if (in.bits(1))
-        sps.frameRate = readFrameRate(in);
+        sps.frameRate = video_info_H264_get_vui_parameters(in);
     return true;
 }
 
@@ -210,7 +215,7 @@ bool readVol(ByteReader in, Vol &vol)
 }
 
 /** The next marker, or 0 when none begins before the end. */
-u32 nextMarker(ByteReader &in)
+u32 JPEGDEC_Next_Marker(ByteReader &in)
 {
     while (in.isWhole() && in.byte() != 0xFF) {
     }
@@ -218,6 +223,16 @@ u32 nextMarker(ByteReader &in)
     while (in.isWhole() && marker == 0xFF)
         marker = in.byte();
     return in.isWhole() ? marker : 0;
+}
+
+/** Passes over a segment, whose length counts itself. */
+bool JPEGDEC_Skip_Variable(ByteReader &in)
+{
+    const u32 length = in.half();
+    if (length < 2)
+        return false;
+    in.skip(length - 2);
+    return true;
 }
 
 } // namespace
@@ -250,7 +265,7 @@ u32 seekVideoInfoAvc(const u8 *data, u32 length, SEEK_VIDEO_INFO *info)
     const UnitHead head(data + startCodeAndHeader, length - startCodeAndHeader);
     ByteReader in = head.reader();
     AvcSps sps;
-    if (!readAvcSps(in, true, sps))
+    if (!video_info_H264_InterpretSPS_x(in, true, sps))
         return 0;
     *info = {.width = static_cast<u16>(sps.width),
              .height = static_cast<u16>(sps.height),
@@ -272,7 +287,7 @@ void zor_H264_init_bitstream_x(ByteReader *reader, const u8 *data, u32 length)
 u32 zor_H264_InterpretSPS_x(ByteReader *reader, SEEK_VIDEO_INFO_EX *info)
 {
     AvcSps sps;
-    if (!readAvcSps(*reader, false, sps))
+    if (!video_info_H264_InterpretSPS_x(*reader, false, sps))
         return 0;
     info->width = sps.width;
     info->height = sps.height;
@@ -398,7 +413,7 @@ i32 JPEGDEC_Get_Image_Size(const u8 *data, u32 length, u16 size[2])
     if (!data || !size || length <= leastRest)
         return -1;
     ByteReader in({data, length - leastRest});
-    while (const u32 marker = nextMarker(in)) {
+    while (const u32 marker = JPEGDEC_Next_Marker(in)) {
         if (marker == 0xD8)
             continue;
         if (marker == 0xC0 || marker == 0xC1) {
@@ -411,10 +426,8 @@ i32 JPEGDEC_Get_Image_Size(const u8 *data, u32 length, u16 size[2])
         if (marker != 1 && marker != 0xFE && (marker < 0xC2 || marker > 0xDD) &&
             (marker < 0xE0 || marker > 0xEF))
             return -1;
-        const u32 segment = in.half();
-        if (segment < 2)
+        if (!JPEGDEC_Skip_Variable(in))
             return -1;
-        in.skip(segment - 2);
     }
     return -1;
 }
