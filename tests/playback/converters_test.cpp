@@ -24,7 +24,8 @@ const Bytes pps5 = makeUnit({0x44, 1}, 12);
 /** As a decode channel creates it. */
 class RtpToPs {
 public:
-    explicit RtpToPs(u32 copiesDescriptors = 1, u32 videoType = PACK_STREAM_H264)
+    explicit RtpToPs(u32 copiesDescriptors = 1, u32 videoType = PACK_STREAM_H264,
+                     u32 audioPayload = 0, u32 audioType = PACK_STREAM_G711U)
     {
         RTPTOPS_PARAM param = {};
         param.copiesDescriptors = copiesDescriptors;
@@ -32,7 +33,9 @@ public:
         param.streamFlags = 7;
         param.videoPayloadType = 96;
         param.videoStreamType = videoType;
-        param.audioStreamType = PACK_STREAM_G711U;
+        param.audioPayloadType = audioPayload;
+        param.audioStreamType = audioType;
+        param.stream.audio.uiSampleRate = 44100;
         EXPECT_EQ(RTPTOPS_GetMemSize(&param), RTPTOPS_OK);
         memory_ = std::make_unique<u64[]>(param.mem_size / 8 + 1);
         param.mem = memory_.get();
@@ -113,6 +116,7 @@ TEST(RtpToPs, FilmsKeepTheirUnits)
         expected = frame ? join({expected, slice}) : join({sps, pps, slice});
     }
     EXPECT_TRUE(readVideo(stream, PACK_STREAM_H264) == expected);
+    EXPECT_TRUE(test::joinPackets(test::streamReader().readProgramStream(stream)) == expected);
 
     RtpToPs other;
     const Bytes key = makeUnit({0x26, 1, 0xAC}, 9000);
@@ -189,6 +193,20 @@ TEST(RtpToPs, PicturesGetTheirHeaders)
     EXPECT_TRUE(std::equal(scan, std::end(scan), header + 618 - 14));
 }
 
+TEST(RtpToPs, SpeechFramesStandAlone)
+{
+    RtpToPs converter(0, PACK_STREAM_H264, 97, 0x9A);
+    converter.convert(packetOf(96 | marked, 90000, {0x41, 0x9A, 1}));
+    const Bytes stream = converter.convert(packetOf(97, 80, join({{0xF0, 0x84, 4}, Bytes(24, 7)})));
+    ASSERT_EQ(stream.size(), 64U);
+    for (size_t at : {0, 32}) {
+        EXPECT_EQ(stream[at + 3], 0xC0);
+        EXPECT_EQ(Bytes(stream.begin() + at + 18, stream.begin() + at + 20),
+                  (Bytes{at ? u8{0xFA} : u8{0xF8}, 4}))
+            << at;
+    }
+}
+
 TEST(RtpToPs, DamagedPacketsStayHarmless)
 {
     std::minstd_rand random(5);
@@ -197,18 +215,14 @@ TEST(RtpToPs, DamagedPacketsStayHarmless)
         splitRtp(packer.pack(packer.keyFrame({}, sps, pps, makeUnit({0x65}, 3000), 40)));
     for (u32 type : {0x1B, 0x24, 0xB1, 0x10, 2, 0xB0, 7})
         for (u32 sound : {0x91, 0x9A, 0x9B, 0x9C, 3, 0x0F}) {
-            RtpToPs converter(0, type);
-            RTPTOPS_STREAM_INFO info = {};
-            info.video.reserved[0] = type;
-            info.audio.reserved = sound;
-            RTPTOPS_SetStreamInfo(converter.handle, info);
+            RtpToPs converter(0, type, 97, sound);
             for (u32 round = 0; round < 60; round++) {
                 Bytes packet = packets[random() % packets.size()];
                 packet.resize(1 + random() % packet.size());
                 for (u32 flips = 0; flips < 4; flips++)
                     packet[random() % std::min<size_t>(packet.size(), 40)] = random();
                 if (packet.size() > 1 && round % 2)
-                    packet[1] = round % 4 == 1 ? 96 : 0;
+                    packet[1] = round % 4 == 1 ? 96 : 97;
                 converter.convert(packet, 1 + random() % 5000);
             }
         }
@@ -217,10 +231,12 @@ TEST(RtpToPs, DamagedPacketsStayHarmless)
 /** As a decode channel creates it. */
 class PsToRtp {
 public:
-    explicit PsToRtp(u32 room = 0x100000) : output_(room)
+    explicit PsToRtp(u32 room = 0x100000, u32 videoPayload = 96, u32 audioPayload = 0)
+        : output_(room)
     {
         PSTORTP_PARAM param = {};
-        param.videoPayloadType = 96;
+        param.videoPayloadType = videoPayload;
+        param.audioPayloadType = audioPayload;
         param.mtu = 1400;
         param.sendsDescriptors = param.hasUnitBuffer = param.sendsAudio = 1;
         EXPECT_EQ(PSTORTP_GetMemSize(&param), PSTORTP_OK);
@@ -366,6 +382,48 @@ TEST(PsToRtp, LostSyncAndFullOutput)
     PsToRtp small(2000);
     EXPECT_FALSE(small.convert(film).empty());
     EXPECT_EQ(small.status, PSTORTP_ERR_SPACE);
+}
+
+TEST(PsToRtp, PicturesAndSoundComeBackAsTheyWere)
+{
+    RtpToPs toPs(0, PACK_STREAM_MJPEG, 104, PACK_STREAM_AAC);
+    PsToRtp toRtp(0x10000, 26, 104);
+    const Bytes picture = {0, 0, 0, 0, 1, 50, 80, 45, 0x12, 0x34, 0x56, 0x78};
+    const Bytes sound = {0, 16, 0, 5 << 3, 1, 2, 3, 4, 5};
+    Bytes stream;
+    for (u32 frame = 0; frame < 2; frame++)
+        stream = join({stream, toPs.convert(packetOf(96 | marked, 3600 * frame, picture))});
+    const Bytes adts = toPs.convert(packetOf(104, 0, sound));
+    EXPECT_EQ(Bytes(adts.end() - 12, adts.end() - 5),
+              (Bytes{0xFF, 0xF9, 0x50, 0x40, 0x01, 0x9F, 0xFC}));
+    const Bytes packets = toRtp.convert(join({stream, adts}));
+    for (const auto &[type, payload] : {std::pair{26U, picture}, std::pair{104U, sound}}) {
+        const std::vector<Bytes> found = splitRtp(packetsOf(packets, type));
+        ASSERT_EQ(found.size(), 1U) << type;
+        EXPECT_EQ(Bytes(found[0].begin() + 12, found[0].end()), payload);
+    }
+}
+
+TEST(PsToRtp, TemperatureRecordsAreCutAnew)
+{
+    PsToRtp converter;
+    const auto pieceOf = [](u8 count, u8 index, size_t length) {
+        return pesOf(
+            0xBD, 900,
+            join({{1, 1, 0, 0, 8, 9, 1, count, index, 0xFF, 0xFF, 0xFF}, Bytes(length, 5)}));
+    };
+    const Bytes one = converter.convert(join({plainMap, pieceOf(0, 0, 100)}));
+    const std::vector<Bytes> single = splitRtp(packetsOf(one, 112));
+    ASSERT_EQ(single.size(), 3U); // behind the descriptors
+    EXPECT_EQ(Bytes(single[2].begin() + 16, single[2].begin() + 21), (Bytes{8, 9, 1, 0, 0}));
+    EXPECT_EQ(single[2].size(), 124U);
+
+    const Bytes many = converter.convert(join({pieceOf(2, 0, 1500), pieceOf(2, 1, 1500)}));
+    const std::vector<Bytes> pieces = splitRtp(packetsOf(many, 112));
+    ASSERT_EQ(pieces.size(), 3U);
+    EXPECT_EQ(pieces[2][19], 3);
+    EXPECT_EQ(pieces[2][20], 2);
+    EXPECT_EQ(pieces[2].size(), 24U + 3000 - 2 * 1376);
 }
 
 TEST(PsToRtp, DamagedStreamsStayHarmless)

@@ -4,10 +4,18 @@
 #include <algorithm>
 #include <span>
 
+#include "pack/byte_writer.h"
 #include "pack/descriptor.h"
 #include "playback/demux/stream_info.h"
 
 namespace dsp {
+
+/** Also nothing, such as a descriptor that the stream lacks. */
+inline void copyTo(ByteWriter &out, std::span<const u8> data)
+{
+    if (!data.empty())
+        out.copy(data.data(), static_cast<u32>(data.size()));
+}
 
 class DescriptorCopies {
 public:

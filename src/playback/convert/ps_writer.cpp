@@ -25,11 +25,6 @@ void writeTime(ByteWriter &out, u32 halfTicks)
     out.bits(1, 1);
 }
 
-void copyTo(ByteWriter &out, std::span<const u8> data)
-{
-    out.copy(data.data(), static_cast<u32>(data.size()));
-}
-
 } // namespace
 
 void RtpToPsConverter::append(Payload data)

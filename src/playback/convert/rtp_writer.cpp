@@ -46,11 +46,6 @@ u32 JPEG_quality_calculate(std::span<const u8, jpegTableSize> table)
     return 0;
 }
 
-void copyTo(ByteWriter &out, std::span<const u8> data)
-{
-    out.copy(data.data(), static_cast<u32>(data.size()));
-}
-
 } // namespace
 
 bool PsToRtpConverter::send(u32 payloadType, bool hasMarker, Payload header, Payload data)
