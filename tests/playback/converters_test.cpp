@@ -374,7 +374,11 @@ TEST(PsToRtp, LostSyncAndFullOutput)
     EXPECT_EQ(converter.call.left, 3U);
     const Bytes first = converter.convert(film);
     EXPECT_FALSE(first.empty());
-    converter.convert(join({Bytes(50, 7), film}));
+    const Bytes damaged = join({Bytes(50, 7), film});
+    EXPECT_EQ(converter.convert(join({film, damaged})).size(), first.size());
+    EXPECT_EQ(converter.status, PSTORTP_OK);
+    EXPECT_EQ(converter.call.left, damaged.size());
+    converter.convert(damaged);
     EXPECT_EQ(converter.status, PSTORTP_LOST_SYNC);
     EXPECT_EQ(converter.call.left, film.size());
     EXPECT_EQ(converter.convert(film).size(), first.size());

@@ -126,7 +126,8 @@ u32 PsToRtpConverter::parse_PS(Payload window, u32 &left)
         result = PS_parse_PES(window.subspan(at), length);
     }
     left = static_cast<u32>(window.size() - at);
-    if (result == incomplete)
+    // What came before damaged data goes out first; the next call passes over the damage.
+    if (result == incomplete || (result == PSTORTP_LOST_SYNC && packetCount_))
         return PSTORTP_OK;
     video_.length = 0;
     if (result != PSTORTP_LOST_SYNC) {
