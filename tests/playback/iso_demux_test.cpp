@@ -179,6 +179,26 @@ TEST(IsoDemux, PassesOverWhatIsNotRead)
     }
 }
 
+/** The first unit of the clip, which is encoder information, becomes a delimiter. */
+TEST(IsoDemux, PutsParameterSetsAtADelimiter)
+{
+    const test::Clip &clip = h264Clip();
+    const Bytes information = {0, 0, 0, 1, 6};
+    Bytes film = clip.film, picture = clip.pictures[0];
+    const size_t unit = find(film, "mdat") + 8;
+    ASSERT_EQ(film[unit], 6);
+    film[unit] = 9;
+    const auto delimiter =
+        std::search(picture.begin(), picture.end(), information.begin(), information.end());
+    ASSERT_NE(delimiter, picture.end());
+    delimiter[4] = 9;
+    EXPECT_TRUE(playStream(film, 1 << 20).pictures.at(0).data == picture);
+
+    const u32 length = film[unit - 2] << 8 | film[unit - 1];
+    std::rotate(picture.begin(), delimiter, delimiter + 4 + static_cast<long>(length));
+    EXPECT_TRUE(playFile(film).pictures.at(0).data == picture) << "files keep it in front";
+}
+
 TEST(IsoDemux, OneFilmFollowsAnother)
 {
     const test::Clip &clip = h264Clip();
