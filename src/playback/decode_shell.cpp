@@ -14,8 +14,8 @@ LOG_SOURCE("DSP_VDEC", "vdec_drv");
 namespace {
 
 std::atomic<u32> savesStream[VDEC_DRV_MAX_CHN];
-std::atomic<u32> yuvRequests[VDEC_DRV_MAX_CHN];
-std::atomic<u32> dumpsRings; // of all channels
+std::atomic<u32> yuvRequests[VDEC_DRV_MAX_CHN]; // pictures to save
+std::atomic<u32> dumpsRings;                    // of all channels
 std::atomic<u32> logsDecoding;
 
 /** Whether there is such a decode channel. */
@@ -72,7 +72,7 @@ i32 Vdec_drvSaveStream(u32 chan, u32 enable)
         return -1;
     }
     savesStream[chan] = enable;
-    LOG_INFO("%s save rtp stream!!!", enable ? "start" : "stop");
+    LOG_INFO(enable ? "start save rtp stream!!!" : "stop save rtp stream!!!");
     return 0;
 }
 
@@ -95,7 +95,7 @@ i32 setDecodeLog(u32 chan, u32 enable)
 std::atomic<u32> &infoSwitch(u32 chan, u32 reader)
 {
     return reader == DEM_READER_DECODE ? g_stVdecObjCommon.demux[chan].chnInfoPrint
-                       : g_stVdecObjCommon.repack[chan].chnInfoPrint;
+                                       : g_stVdecObjCommon.repack[chan].chnInfoPrint;
 }
 
 i32 setInfoPrint(u32 chan, u32 reader, u32 enable)
@@ -141,6 +141,19 @@ i32 Vdec_drvSaveH264Stream(u32 chan, const SAL_FRAME_BUF *frame)
     }
     LOG_WARN("Save stream ing(%s)!", path);
     return 0;
+}
+
+void Vdec_drvSavePicture(u32 chan, const SAL_FRAME_BUF *desc)
+{
+    u32 wanted = yuvRequests[chan];
+    if (wanted == 0)
+        return;
+    char path[32];
+    snprintf(path, sizeof(path), "/home/config/vdec_%d.yuv", chan);
+    SAL_FRAME_BUF picture = {};
+    if (HAL_frameBuffToSalBuff(desc, &picture) != 0 || HAL_saveOneFrame(&picture, path) != 0)
+        LOG_ERROR("VDEC Save YUV FAIL!");
+    yuvRequests[chan].compare_exchange_strong(wanted, wanted - 1); // else there is a new request
 }
 
 u32 Vdec_drvOpenDecLog(u32 chan)

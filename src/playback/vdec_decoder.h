@@ -48,6 +48,9 @@ i32 Vdec_drvBindBlit(VDEC_CHAN_HANDLE *handle, const VDEC_BIND_PRM *prm, u32 mod
 /** Appends a coded frame to a file, when the debug shell has asked for it. */
 i32 Vdec_drvSaveH264Stream(u32 chan, const SAL_FRAME_BUF *frame);
 
+/** Saves a decoded picture, likewise. */
+void Vdec_drvSavePicture(u32 chan, const SAL_FRAME_BUF *desc);
+
 void *Vdec_drvPlatDecThrMain(void *plat);
 /** Gets the descriptors, all of them free. */
 i32 Vdec_drvPlatCreateFrames(VDEC_PLAT_DEC *plat);
@@ -57,7 +60,10 @@ void Vdec_drvPlatClearBuff(VDEC_PLAT_DEC *plat);
 
 namespace dsp {
 
-/** The decoder of a channel that exists; else NULL. */
+/** Records stay: displays can bring pictures back when the decoder is gone. */
+extern VDEC_PLAT_DEC decoders[VDEC_DRV_MAX_CHN];
+
+/** The decoder of a channel, while there is one; else NULL. */
 VDEC_PLAT_DEC *findDecoder(u32 chan);
 
 } // namespace dsp

@@ -11,6 +11,7 @@
 LOG_SOURCE("DSP_VDEC", "vdec_drv");
 
 VDEC_DRV_STATUS g_stVdecDrvStatus;
+VDEC_PLAT_DEC dsp::decoders[VDEC_DRV_MAX_CHN];
 
 namespace {
 
@@ -18,7 +19,6 @@ constexpr u32 maxSide = 1920;
 constexpr u32 threadPriority = 40; // above the middle
 constexpr u32 capSent = 0xFFFFFFFF;
 
-VDEC_PLAT_DEC decoders[VDEC_DRV_MAX_CHN];
 std::atomic<u32> sessions;
 
 /** A created decoder for a command; a refusal is logged. */
@@ -171,7 +171,7 @@ i32 Vdec_drvCreate(u32 chan)
         LOG_ERROR("Vdec obj index(%u) error !!!", chan);
         return -1;
     }
-    VDEC_PLAT_DEC &plat = decoders[chan];
+    VDEC_PLAT_DEC &plat = dsp::decoders[chan];
     if (plat.created)
         return 0;
     plat.chan = chan;

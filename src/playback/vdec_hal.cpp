@@ -10,6 +10,7 @@
 #include "board/soc/processing.h"
 #include "board/soc/video_decoder.h"
 #include "dsp/codec.h"
+#include "pack/start_code.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
@@ -67,24 +68,27 @@ const DecoderKind *findKind(u32 decType)
 /** How a film's key frames begin, and their picture behind the parameter sets. */
 struct KeyFrameForm {
     SocCodec codec;
-    u8 firstUnit;
+    // Header bytes of units.
+    u8 first;
+    u8 note; // supplemental information, which can differ from frame to frame
     u8 slice;
 };
 
 constexpr KeyFrameForm keyFrameForms[] = {
-    {SOC_CODEC_H264, 0x67, 0x65},
-    {SOC_CODEC_H265, 0x40, 0x26},
+    {SOC_CODEC_H264, 0x67, 0x06, 0x65},
+    {SOC_CODEC_H265, 0x40, 0x4E, 0x26},
 };
 
-constexpr u8 startCode[] = {0, 0, 0, 1};
-constexpr size_t unitHead = sizeof(startCode) + 1;
+constexpr u32 startCodeLength = 4; // with which every frame begins
+constexpr size_t unitHead = startCodeLength + 1;
 
 /** What the unit has to know of a coded frame. */
 struct CodedFrame {
-    bool isKey;
-    u32 codec;                // of a key frame
-    std::span<const u8> sets; // parameter sets, which go their own way
-    std::span<const u8> data;
+    std::span<const u8> data; // without parameter sets, which go their own way
+    bool isKey = false;
+    u32 codec = SOC_CODEC_JPEG; // of a key frame
+    u32 setsLen = 0;
+    std::array<u8, maxSets> sets;
 };
 
 } // namespace
@@ -128,12 +132,12 @@ u32 secondDdr()
     return Cpld_getDdrNum() == 2 ? 1 : 0;
 }
 
-/** Logs a unit's refusal. */
+/** Logs a unit's refusal; the text has room for the channel and the result. */
 bool isDone(i32 result, const char *failure, u32 chan)
 {
     if (result == 0)
         return true;
-    LOG_ERROR("chan %d %s failed ret %d ", chan, failure, result);
+    LOG_ERROR(failure, chan, result);
     return false;
 }
 
@@ -206,8 +210,8 @@ i32 Vdec_halSetVideoProcCfg(VDEC_HAL_CTRL &hal)
 
 i32 setCodec(VDEC_HAL_CTRL &hal, u32 codec)
 {
-    if (!isDone(hd_videodec_set(hal.path, HD_VIDEODEC_PARAM_IN, &codec), "HD_VIDEODEC_PARAM_IN",
-                hal.chan))
+    if (!isDone(hd_videodec_set(hal.path, HD_VIDEODEC_PARAM_IN, &codec),
+                "chan %d HD_VIDEODEC_PARAM_IN failed ret %d ", hal.chan))
         return -1;
     hal.codec = codec;
     return 0;
@@ -217,11 +221,13 @@ i32 configure(VDEC_HAL_CTRL &hal, u32 codec)
 {
     const SOC_DECODER_CONFIG config = {codec, hal.width, hal.height, {}};
     if (!isDone(hd_videodec_set(hal.path, HD_VIDEODEC_PARAM_PATH_CONFIG, &config),
-                "HD_VIDEODEC_PARAM_PATH_CONFIG", hal.chan) ||
+                "chan %d HD_VIDEODEC_PARAM_PATH_CONFIG failed ret %d ", hal.chan) ||
         setCodec(hal, codec) != 0)
         return -1;
-    if (!isDone(Vdec_halSetVideoProcCfg(hal), "Vdec_halSetVideoProcCfg", hal.chan) ||
-        !isDone(hd_videodec_bind(hal.outPort, hal.procIn), "hd_videodec_bind", hal.chan))
+    if (!isDone(Vdec_halSetVideoProcCfg(hal), "chan %d Vdec_halSetVideoProcCfg failed ret %d ",
+                hal.chan) ||
+        !isDone(hd_videodec_bind(hal.outPort, hal.procIn),
+                "chan %d hd_videodec_bind failed ret %d ", hal.chan))
         return -1;
     return 0;
 }
@@ -247,72 +253,83 @@ i32 Vdec_halAllocBuf(VDEC_BS_BUF &buf)
 
 // --- Coded frames --------------------------------------------------------------------------------
 
-/** The parameter sets in front of a key frame's picture; nothing when there is none. */
-std::span<const u8> findSets(std::span<const u8> data, const KeyFrameForm &form)
+/** Takes the parameter sets off a key frame. */
+i32 splitKeyFrame(CodedFrame &frame, const KeyFrameForm &form)
 {
-    const u8 head[unitHead] = {0, 0, 0, 1, form.slice};
-    auto slice = static_cast<const u8 *>(memmem(data.data(), data.size(), head, sizeof(head)));
-    if (!slice || slice + unitHead >= data.data() + data.size()) {
-        LOG_ERROR("bufLen error, count %d bufLen %d ", slice ? i32(slice - data.data()) : -1,
-                  i32(data.size()));
-        return {};
+    std::span<const u8> rest = frame.data;
+    while (rest.size() > unitHead) {
+        const u8 *unit = rest.data() + dsp::startCodeLength(rest);
+        if (*unit == form.slice) {
+            // The unit takes an H.264 picture only when its first slice says that all are alike.
+            constexpr u8 wholePicture = 0x88;
+            if (form.codec == SOC_CODEC_H264 && unit[1] != wholePicture) {
+                LOG_ERROR("I Frame Slice Type is error !!!");
+                return -1;
+            }
+            frame.data = rest;
+            return 0;
+        }
+        const u8 *next = dsp::findStartCode(rest.subspan(unitHead));
+        size_t length = next - rest.data();
+        if (length < rest.size() && next[-1] == 0)
+            length--; // a start code of four bytes
+        if (*unit != form.note) {
+            if (frame.setsLen + length > maxSets) {
+                LOG_ERROR("count is error, count %d (> %d)", i32(frame.setsLen + length), maxSets);
+                return -1;
+            }
+            std::copy_n(rest.begin(), length, frame.sets.begin() + frame.setsLen);
+            frame.setsLen += length;
+        }
+        rest = rest.subspan(length);
     }
-    // The unit takes an H.264 picture only when its first slice says that all are of one type.
-    constexpr u8 wholePicture = 0x88;
-    if (form.codec == SOC_CODEC_H264 && slice[unitHead] != wholePicture) {
-        LOG_ERROR("I Frame Slice Type is error !!!");
-        return {};
-    }
-    return data.first(slice - data.data());
+    LOG_ERROR("bufLen error, count %d bufLen %d ", i32(frame.data.size() - rest.size()),
+              i32(frame.data.size()));
+    return -1;
 }
 
-i32 classify(std::span<const u8> data, CodedFrame &frame)
+/** Finds out what kind of frame the data is. */
+i32 classify(CodedFrame &frame)
 {
-    frame = {false, SOC_CODEC_JPEG, {}, data};
+    const std::span<const u8> data = frame.data;
     if (data.size() > unitHead && data[0] == 0xFF && data[1] == 0xD8) {
         frame.isKey = true;
         return 0;
     }
-    if (data.size() <= unitHead || !std::ranges::equal(data.first(4), startCode)) {
+    if (data.size() <= unitHead || dsp::startCodeLength(data) != startCodeLength) {
         u8 first[unitHead] = {};
         std::copy_n(data.begin(), std::min(data.size(), unitHead), first);
         LOG_WARN("Bits Stream is ERROR, [%x %x %x %x %x]", first[0], first[1], first[2], first[3],
                  first[4]);
         return -1;
     }
-    auto form = std::ranges::find(keyFrameForms, data[4], &KeyFrameForm::firstUnit);
+    auto form = std::ranges::find(keyFrameForms, data[startCodeLength], &KeyFrameForm::first);
     if (form == std::end(keyFrameForms))
         return 0;
     frame.isKey = true;
     frame.codec = form->codec;
-    frame.sets = findSets(data, *form);
-    frame.data = data.subspan(frame.sets.size());
-    return frame.sets.empty() ? -1 : 0;
+    return splitKeyFrame(frame, *form);
 }
 
 bool hasSameSets(const VDEC_HAL_CTRL &hal, const CodedFrame &frame)
 {
-    return hal.codec == frame.codec &&
-           std::ranges::equal(std::span(hal.sets).first(hal.setsLen), frame.sets);
+    return hal.codec == frame.codec && hal.setsLen == frame.setsLen &&
+           std::equal(frame.sets.begin(), frame.sets.begin() + frame.setsLen, hal.sets.begin());
 }
 
 /** The unit takes codec and parameter sets only while it stands. */
 i32 restart(VDEC_HAL_CTRL &hal, const CodedFrame &key)
 {
-    if (key.sets.size() > maxSets) {
-        LOG_ERROR("count is error, count %d (> %d)", i32(key.sets.size()), maxSets);
-        return -1;
-    }
     hal.needsKey = 1; // until all of this has worked
-    if (!isDone(hd_videodec_stop(hal.path), "hd_videodec_stop", hal.chan))
+    if (!isDone(hd_videodec_stop(hal.path), "chan %d hd_videodec_stop failed ret %d", hal.chan))
         return -1;
     if (hal.codec != key.codec) {
         LOG_WARN("Video Set Code Type %d (0: JPEG 1: h264 2: h265)!!!", key.codec);
         if (setCodec(hal, key.codec) != 0)
             return -1;
     }
-    std::ranges::copy(key.sets, hal.sets.begin());
-    hal.setsLen = key.sets.size();
+    std::copy_n(key.sets.begin(), key.setsLen, hal.sets.begin());
+    hal.setsLen = key.setsLen;
     if (hal.setsLen) {
         const SOC_PARAMETER_SETS sets = {hal.sets.data(), hal.setsLen};
         if (i32 result = hd_videodec_set(hal.path, HD_VIDEODEC_PARAM_IN_DESC, &sets)) {
@@ -320,7 +337,7 @@ i32 restart(VDEC_HAL_CTRL &hal, const CodedFrame &key)
             return -1;
         }
     }
-    if (!isDone(hd_videodec_start(hal.path), "hd_videodec_start", hal.chan))
+    if (!isDone(hd_videodec_start(hal.path), "chan %d hd_videodec_start failed ret %d ", hal.chan))
         return -1;
     hal.needsKey = 0;
     return 0;
@@ -437,7 +454,8 @@ VDEC_HAL_CTRL *Vdec_halCreateChn(const VDEC_HAL_PRM *prm)
     hal.needsKey = 1;
     if (takePorts(hal) != 0)
         return nullptr;
-    if (!isDone(hd_videodec_open(hal.inPort, hal.outPort, &hal.path), "hd_videodec_open", hal.chan))
+    if (!isDone(hd_videodec_open(hal.inPort, hal.outPort, &hal.path),
+                "hd_videodec_open chan %d ret %d", hal.chan))
         return nullptr;
     dsp::Cleanup giveBack([&] {
         for (VDEC_BS_BUF &buf : hal.bufs)
@@ -466,7 +484,7 @@ i32 Vdec_halDeleteChn(VDEC_HAL_CTRL *hal)
         LOG_ERROR("Point Check Error.");
         return -1;
     }
-    if (!isDone(hd_videodec_close(hal->path), "hd_videodec_close", hal->chan))
+    if (!isDone(hd_videodec_close(hal->path), "hd_videodec_close chan %d ret %d", hal->chan))
         return -1;
     for (VDEC_BS_BUF &buf : hal->bufs)
         Vdec_halFreeBuf(buf);
@@ -477,7 +495,7 @@ i32 Vdec_halDeleteChn(VDEC_HAL_CTRL *hal)
 i32 Vdec_halStartChn(VDEC_HAL_CTRL *hal)
 {
     LOG_WARN("Video chn %d Dec Start !!!", hal->chan);
-    if (!isDone(hd_videodec_start(hal->path), "hd_videodec_start", hal->chan))
+    if (!isDone(hd_videodec_start(hal->path), "hd_videodec_start chan %d  ret %d", hal->chan))
         return -1;
     hal->needsKey = 1;
     hal->running = 1;
@@ -489,7 +507,7 @@ i32 Vdec_halStopChn(VDEC_HAL_CTRL *hal)
 {
     hal->running = 0;
     LOG_WARN("Vdec chn %d Hal STOP !!!", hal->chan);
-    if (!isDone(hd_videodec_stop(hal->path), "hd_videodec_stop", hal->chan))
+    if (!isDone(hd_videodec_stop(hal->path), "hd_videodec_stop chan %d  ret %d", hal->chan))
         return -1;
     LOG_WARN("Vdec chn %d Hal STOP SUC !!!", hal->chan);
     return 0;
@@ -498,7 +516,7 @@ i32 Vdec_halStopChn(VDEC_HAL_CTRL *hal)
 i32 Vdec_halProc(VDEC_HAL_CTRL *hal, const SAL_FRAME_BUF *in)
 {
     if (!hal || !in) {
-        LOG_ERROR("%s Error.", hal ? "pFrameIn" : "handle");
+        LOG_ERROR(hal ? "pFrameIn Error." : "handle Error.");
         return -1;
     }
     if (in->width == 0 || in->height == 0 || u64(in->width) * in->height > maxPixels) {
@@ -506,7 +524,8 @@ i32 Vdec_halProc(VDEC_HAL_CTRL *hal, const SAL_FRAME_BUF *in)
         return -1;
     }
     CodedFrame frame;
-    if (classify({in->virAddr[0], in->bufLen}, frame) != 0)
+    frame.data = {in->virAddr[0], in->bufLen};
+    if (classify(frame) != 0)
         return -1;
     if (!frame.isKey && hal->needsKey) {
         LOG_WARN("Need I Frame !!!");

@@ -89,6 +89,7 @@ u32 passPicture(VDEC_PLAT_DEC &plat)
     plat.rate.count();
     if (isKept(plat)) {
         plat.rate.countKept();
+        Vdec_drvSavePicture(plat.chan, desc);
         put(plat.fullQue, *desc);
     } else {
         giveBack(plat, *desc);
@@ -101,10 +102,10 @@ u32 passPicture(VDEC_PLAT_DEC &plat)
 /** The decoder behind a handle. */
 VDEC_PLAT_DEC *decoderOf(const VDEC_CHAN_HANDLE *handle)
 {
-    VDEC_PLAT_DEC *plat = handle && handle->obj ? dsp::findDecoder(handle->obj->chan) : nullptr;
-    if (!plat)
-        LOG_ERROR("Chn Handle has no Obj!!!");
-    return plat;
+    if (handle && handle->obj)
+        return &dsp::decoders[handle->obj->chan];
+    LOG_ERROR("Chn Handle has no Obj!!!");
+    return nullptr;
 }
 
 i32 Vdec_drvGetBlit(VDEC_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)

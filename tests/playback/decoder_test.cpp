@@ -94,6 +94,13 @@ u8 greyOf(const SAL_FRAME_BUF &frame)
     return picture->planes[0].line(picture->height / 2)[picture->width / 2];
 }
 
+/** Where the picture of an H.264 key frame begins, with its start code. */
+size_t findSlice(const Bytes &key)
+{
+    const u8 head[] = {0, 0, 0, 1, 0x65};
+    return std::ranges::search(key, head).begin() - key.begin();
+}
+
 class Decoder : public testing::Test {
 protected:
     explicit Decoder(TestHost::EventHook hook = nullptr) : host(108, hook) {}
@@ -172,6 +179,11 @@ TEST_F(Decoder, TakesNewParameterSetsInMidStream)
     board::clearCalls();
     ASSERT_EQ(film.play(key), 0);
     expectGrey(60);
+    Bytes noted = key; // as encoders do that write the time into each key frame
+    const u8 note[] = {0, 0, 0, 1, 0x06, 0x05, 0x01, 0x77, 0x80};
+    noted.insert(noted.begin() + findSlice(key), std::begin(note), std::end(note));
+    ASSERT_EQ(film.play(noted), 0);
+    expectGrey(60);
     EXPECT_EQ(board::callCount("hd_videodec_start"), 0U) << "the same sets";
 
     // The picture that the next film's sets describe is told to have the size of the last one's.
@@ -185,14 +197,9 @@ TEST_F(Decoder, RefusesWhatTheUnitCannotTake)
 {
     Film film(SOC_CODEC_H264, 320, 240);
     const Bytes key = film.encode(60), other = film.encode(61);
-    const auto isSlice = [](const Bytes &bytes, size_t at) {
-        return bytes[at] == 0 && bytes[at + 1] == 0 && bytes[at + 2] == 0 && bytes[at + 4] == 0x65;
-    };
-    size_t slice = 0;
-    while (!isSlice(key, slice))
-        slice++;
+    const size_t slice = findSlice(key);
     Bytes oddSlice = key;
-    oddSlice[slice + 5] = 0xB8;
+    oddSlice.at(slice + 5) = 0xB8;
 
     board::clearCalls();
     EXPECT_EQ(film.play(other), 0) << "waits for a key frame";
@@ -282,6 +289,18 @@ TEST_F(Decoder, SavesWhatItDecodes)
     EXPECT_EQ(type("stream 0 0"), 0);
     EXPECT_EQ(film.play(key), 0);
     EXPECT_EQ(std::filesystem::file_size(file), key.size());
+
+    const std::filesystem::path pictures = board::machinePath("/home/config/vdec_0.yuv");
+    std::filesystem::remove(pictures);
+    EXPECT_EQ(type("yuv 1 2"), -1);
+    ASSERT_EQ(type("yuv 0 2"), 0);
+    for (u32 i = 0; i < 3; i++)
+        EXPECT_EQ(film.play(key), 0);
+    constexpr u32 pictureBytes = 160 * 128 * 3 / 2;
+    EXPECT_TRUE(waitUntil([&] {
+        return std::filesystem::exists(pictures) &&
+               std::filesystem::file_size(pictures) == 2 * pictureBytes;
+    }));
 
     EXPECT_EQ(type("chninfo 3 1 1"), 0);
     EXPECT_EQ(DemPrintChnInfoCheckFlag(3, 1), 1U);
