@@ -1,7 +1,7 @@
 // The debug-shell commands behind "dspinfo dec:", and the switches that they set.
 #include <atomic>
+#include <cstdio>
 
-#include "dsp/codec.h"
 #include "platform/file.h"
 #include "platform/log.h"
 #include "playback/demux/demux.h"
@@ -136,7 +136,7 @@ i32 Vdec_drvSaveH264Stream(u32 chan, const SAL_FRAME_BUF *frame)
     char path[32];
     snprintf(path, sizeof(path), "/home/config/vdec_%d.h264", chan);
     if (SAL_WriteFile(path, frame->virAddr[0], frame->bufLen) != 0) {
-        LOG_ERROR("fopen %s error!!\r\n", path);
+        LOG_ERROR("fopen %s error!!\r", path);
         return -1;
     }
     LOG_WARN("Save stream ing(%s)!", path);

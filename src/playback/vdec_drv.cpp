@@ -236,7 +236,7 @@ i32 Vdec_drvProc(u32 chan, const SAL_FRAME_BUF *frame)
         return -1;
     }
     if (Vdec_drvDecodeBitsData(*plat, *frame) != 0) {
-        LOG_ERROR("Vdec_drvDecodeBitsData Failed !!!\n\n");
+        LOG_ERROR("Vdec_drvDecodeBitsData Failed !!!\n");
         return -1;
     }
     return 0;

@@ -370,14 +370,14 @@ i32 Vdec_halAllocFrameBuf(const VDEC_HAL_CTRL &hal, SOC_VIDEO_FRAME &frame)
     constexpr u32 tail = 512;
     u32 size = dsp::alignUp(hal.width, 64) * dsp::alignUp(hal.height, 64) * 3 / 2 + tail;
     u32 block = SOC_NO_BLOCK;
-    for (u32 tries = 1; block == SOC_NO_BLOCK; tries++) {
-        block = hd_common_mem_get_block(commonPool, size, secondDdr());
-        if (block == SOC_NO_BLOCK && tries == blockTries) {
-            LOG_ERROR("Vdec_halAllocFrameBuf error(%d) !!\r\n", -1);
-            return -1;
-        }
-        if (block == SOC_NO_BLOCK)
+    for (u32 tries = 0; block == SOC_NO_BLOCK && tries < blockTries; tries++) {
+        if (tries)
             SAL_msleep(pauseMs);
+        block = hd_common_mem_get_block(commonPool, size, secondDdr());
+    }
+    if (block == SOC_NO_BLOCK) {
+        LOG_ERROR("Vdec_halAllocFrameBuf error(%d) !!\r", -1);
+        return -1;
     }
     frame = {};
     frame.signature = SOC_FRAME_SIGNATURE;
@@ -565,7 +565,7 @@ i32 Vdec_halGetVdecFrame(VDEC_HAL_CTRL *hal, SAL_FRAME_BUF *desc)
         desc->refCnt = 1;
     else if (result != timedOut)
         LOG_AT(result == badBlock ? LOG_LEVEL_WARN : LOG_LEVEL_ERROR,
-               "videoproc pull out buf error(%d) !!\r\n", result);
+               "videoproc pull out buf error(%d) !!\r", result);
     return result == 0 ? 0 : -1;
 }
 

@@ -13,7 +13,7 @@ LOG_SOURCE("DSP_VDEC", "vdec_drv");
 
 namespace {
 
-constexpr u32 spareFrames = 1; // fewer free ones are kept for the decoder than this and one more
+constexpr u32 spareFrames = 1; // so many stay free beside the one that is filled
 constexpr u32 fullPauseMs = 10;
 constexpr u32 emptyPauseMs = 20;
 
@@ -62,13 +62,13 @@ void measure(VDEC_PLAT_DEC &plat)
 /** Whether displays get the picture that has just come. */
 bool isKept(VDEC_PLAT_DEC &plat)
 {
-    u32 isTooFast = plat.rate.measured() > dsp::cameraFrameRate();
+    u32 mayDrop = plat.rate.measured() > dsp::cameraFrameRate();
     if (plat.decodeMode == VDEC_DECODE_FRAME_CONTROL &&
-        FrmCtrl_drvCtrlProc(&plat.frmCtrl, 0, plat.rate.measured(), &isTooFast) != 0) {
+        FrmCtrl_drvCtrlProc(&plat.frmCtrl, 0, plat.rate.measured(), &mayDrop) != 0) {
         LOG_ERROR("Frm Ctrl Failed !!!");
         return true;
     }
-    return !isTooFast || plat.rate.keepsNext();
+    return !mayDrop || plat.rate.keepsNext();
 }
 
 /** Passes on one picture; answers how long to pause. */
@@ -99,10 +99,10 @@ u32 passPicture(VDEC_PLAT_DEC &plat)
 
 // --- Handles -------------------------------------------------------------------------------------
 
-/** The decoder behind a handle. */
-VDEC_PLAT_DEC *decoderOf(const VDEC_CHAN_HANDLE *handle)
+/** The decoder behind a handle, for an operation that also needs this record. */
+VDEC_PLAT_DEC *decoderOf(const VDEC_CHAN_HANDLE *handle, const void *record)
 {
-    if (handle && handle->obj)
+    if (handle && handle->obj && record)
         return &dsp::decoders[handle->obj->chan];
     LOG_ERROR("Chn Handle has no Obj!!!");
     return nullptr;
@@ -110,8 +110,8 @@ VDEC_PLAT_DEC *decoderOf(const VDEC_CHAN_HANDLE *handle)
 
 i32 Vdec_drvGetBlit(VDEC_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)
 {
-    VDEC_PLAT_DEC *plat = decoderOf(handle);
-    if (!plat || !frame)
+    VDEC_PLAT_DEC *plat = decoderOf(handle, frame);
+    if (!plat)
         return -1;
     SAL_FRAME_BUF *desc = plat->started ? take(plat->fullQue) : nullptr;
     frame->pVideoFrame = desc ? desc->pVideoFrame : nullptr;
@@ -124,8 +124,8 @@ i32 Vdec_drvGetBlit(VDEC_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)
 /** Displays give their pictures back in any order. */
 i32 Vdec_drvPutBlit(VDEC_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)
 {
-    VDEC_PLAT_DEC *plat = decoderOf(handle);
-    if (!plat || !frame)
+    VDEC_PLAT_DEC *plat = decoderOf(handle, frame);
+    if (!plat)
         return -1;
     auto desc = std::ranges::find(plat->frames, frame->pVideoFrame, &SAL_FRAME_BUF::pVideoFrame);
     if (desc != std::end(plat->frames) && plat->isTaken[desc - plat->frames].exchange(false))
@@ -155,9 +155,9 @@ i32 Vdec_drvSetBlitPrm(VDEC_CHAN_HANDLE *handle, const DUP_CMD_PRM *prm)
     }
     if (prm->cmd != VDEC_CMD_SET_OUT_SIZE)
         return 0;
-    VDEC_PLAT_DEC *plat = decoderOf(handle);
     auto size = static_cast<const DUP_OUT_RES *>(prm->pData);
-    if (!plat || !size)
+    VDEC_PLAT_DEC *plat = decoderOf(handle, size);
+    if (!plat)
         return -1;
     if (Vdec_halSetOutChnAttr(plat->halChn, size->width, size->height) != 0) {
         LOG_ERROR("set OutChnAttr error!!!");
@@ -250,13 +250,9 @@ i32 Vdec_drvAskDeleteChn(VDEC_CHAN_HANDLE *handle)
 
 i32 Vdec_drvBindBlit(VDEC_CHAN_HANDLE *handle, const VDEC_BIND_PRM *prm, u32 mode)
 {
-    VDEC_PLAT_DEC *plat = decoderOf(handle);
+    VDEC_PLAT_DEC *plat = decoderOf(handle, prm);
     if (!plat)
         return -1;
-    if (!prm) {
-        LOG_ERROR("Prm is Null !!!");
-        return -1;
-    }
     if (i32 result = Vdec_halIsBindDest(plat->halChn, prm, mode)) {
         LOG_ERROR("Vdec_halIsBindDest cmd %d, ret %d", mode, result);
         return -1;

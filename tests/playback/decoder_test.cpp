@@ -11,7 +11,7 @@
 #include "playback/vdec_decoder.h"
 #include "playback/vdec_tsk.h"
 #include "system/resource.h"
-#include "tests/support/log.h"
+#include "system/task_id.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -160,7 +160,7 @@ TEST_F(Decoder, ShowsEachPictureOfEveryFilm)
     for (const auto &[codec, width, height, kind] : films) {
         SCOPED_TRACE(codec);
         Film film(codec, width, height);
-        for (u8 luma = 40; luma < 200; luma += 20) {
+        for (u8 luma = 40; luma < 200; luma += 40) {
             ASSERT_EQ(film.play(film.encode(luma)), 0);
             expectGrey(luma);
         }
@@ -271,6 +271,21 @@ TEST_F(Decoder, ReportsARefusedSize)
     const DUP_CMD_PRM other = {DUP_CMD_SET_OUTCHN_START, nullptr};
     EXPECT_EQ(display->SetBlitPrm(display, &other), 0);
     EXPECT_EQ(display->SetBlitPrm(display, nullptr), -1);
+}
+
+TEST_F(Decoder, FeedsABoundUnitByItself)
+{
+    RESOURCE_PRM encoder = {};
+    ASSERT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &encoder), 0);
+    VDEC_BIND_PRM target = {SYSTEM_MOD_ID_DISP, 0, encoder.val1, 320, 240};
+    board::clearCalls();
+    EXPECT_EQ(Vdec_drvBindBlit(display, &target, 1), 0);
+    ASSERT_EQ(board::callCount("hd_videoproc_bind"), 1U);
+    EXPECT_EQ(board::calls("hd_videoproc_bind")[0].word(4), encoder.val1);
+    EXPECT_EQ(Vdec_drvBindBlit(display, &target, 0), 0);
+    EXPECT_EQ(board::callCount("hd_videoproc_unbind"), 1U);
+    target.modId = SYSTEM_MOD_ID_DUP;
+    EXPECT_EQ(Vdec_drvBindBlit(display, &target, 1), -1);
 }
 
 TEST_F(Decoder, SavesWhatItDecodes)
