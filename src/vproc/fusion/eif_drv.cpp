@@ -6,8 +6,6 @@
 
 #include "platform/file.h"
 #include "platform/log.h"
-#include "platform/text.h"
-#include "system/capabilities.h"
 #include "vproc/frame_rate.h"
 #include "vproc/frameout_drv.h"
 #include "vproc/fusion/bvproj.h"
@@ -160,41 +158,7 @@ void dropSpareChannel(EIF_MOD_PRM &mod)
         mod.visibleChannel = nullptr;
 }
 
-i32 allocateSlot(EIF_RING_SLOT &slot, CAPT_RECT_SIZE size)
-{
-    SAL_FRAME_BUF &frame = slot.frame;
-    if (frame.pVideoFrame)
-        return 0;
-    frame.width = size.width;
-    frame.height = size.height;
-    dsp::copyText(frame.name, "Eif");
-    if (HAL_getVdLnOff16FrameBuff(&frame) != 0) {
-        LOG_WARN("Disp_halGetCropVideoBuf idx %d warning !", u32(&slot - gEifMod.ring));
-        return -1;
-    }
-    return HAL_frameBuffToSalBuff(&frame, &frame);
-}
-
 } // namespace
-
-i32 Eif_drvModCreate(EIF_MOD_PRM *mod)
-{
-    VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source))
-        return -1;
-    if (!mod->grphBuf.virAddr && Eif_halGrphBufInit(&mod->grphBuf) != 0) {
-        LOG_ERROR("EIF Mod Hal Create Failed !!!");
-        return -1;
-    }
-    for (EIF_RING_SLOT &slot : mod->ring)
-        if (allocateSlot(slot, dsp::fusedSize(source)) != 0)
-            return -1;
-    if (mod->request.thread.start(Eif_drvTimeCountThread, &mod->request) != 0)
-        return -1;
-    if (!mod->thread.isStarted())
-        mod->thread.park(); // until the host wants it
-    return mod->thread.start(Eif_drvDataProcThread, mod);
-}
 
 void *Eif_drvDataProcThread(void *arg)
 {

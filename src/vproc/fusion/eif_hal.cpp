@@ -1,5 +1,6 @@
 // What image fusion does with the graphics engine.
 #include <array>
+#include <cstdio>
 #include <cstring>
 #include <iterator>
 
@@ -124,6 +125,16 @@ i32 Eif_halLumaIncrease(const SAL_FRAME_BUF *frame, const EIF_GRPH_BUF *curve)
         return -1;
     }
     return 0;
+}
+
+void Eif_neonCopy(void *destination, const void *source, u32 length)
+{
+    if (!destination || !source)
+        printf("Buffer is NULL !!!\n");
+    else if (length == 0)
+        printf("Len is Zero !!!\n");
+    else
+        memcpy(destination, source, length); // the C library's own uses the vector unit
 }
 
 i32 Eif_drvProcess(EIF_MOD_PRM *mod, const SAL_FRAME_BUF *warped, const SAL_FRAME_BUF *infrared,

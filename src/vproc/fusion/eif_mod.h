@@ -62,14 +62,34 @@ struct EIF_MOD_PRM {
     u32 savedCount;
 };
 
+/** How another module holds fusion. */
+struct EIF_CHAN_HANDLE {
+    EIF_MOD_PRM *pstModPrm;
+    u32 chan;
+};
+
+struct EIF_ASK_PRM {
+    u32 modId;
+    u32 reserved[5];
+    u32 chan;
+};
+
+struct EIF_SET_PARAM;
+
 extern EIF_MOD_PRM gEifMod;
 
 extern "C" {
+// eif_create.cpp
+i32 Eif_drvInit();
+i32 Eif_drvModCreate(EIF_MOD_PRM *mod);
+i32 EIF_askCreateChan(u32 index, EIF_MOD_PRM **handle);
+
 // eif_drv.cpp
-i32 Eif_drvModCreate(EIF_MOD_PRM *mod); // goes on where a failed one stopped
 void *Eif_drvDataProcThread(void *arg);
 
-// eif_switch.cpp: for the fusion thread, or while it is parked
+// eif_switch.cpp
+i32 Eif_drvSetPrm(u32 chan, const EIF_SET_PARAM *prm); // from any thread
+// For the fusion thread, or while it is parked:
 i32 Eif_statusCheck(EIF_MOD_PRM *mod); // 0: fuse in this pass
 i32 Eif_drvstart(EIF_MOD_PRM *mod);
 i32 Eif_drvDupChnCreate(EIF_MOD_PRM *mod);
@@ -81,15 +101,17 @@ void *Eif_drvTimeCountThread(void *arg);
 i32 Eif_halGrphBufInit(EIF_GRPH_BUF *buffer);
 i32 Eif_halGrphBufDeInit(EIF_GRPH_BUF *buffer);
 i32 Eif_halLumaIncrease(const SAL_FRAME_BUF *frame, const EIF_GRPH_BUF *curve);
+void Eif_neonCopy(void *destination, const void *source, u32 length);
 /** The luma of the infrared picture and the colours of the warped one. */
 i32 Eif_drvProcess(EIF_MOD_PRM *mod, const SAL_FRAME_BUF *warped, const SAL_FRAME_BUF *infrared,
                    SAL_FRAME_BUF *out);
 
-// eif_tsk.cpp
-i32 Eif_drvInit();
-i32 EIF_askCreateChan(u32 index, EIF_MOD_PRM **handle);
-struct EIF_SET_PARAM;
-i32 Eif_drvSetPrm(u32 chan, const EIF_SET_PARAM *prm);
+// eif_op.cpp
+i32 Eif_opGetBlit(EIF_CHAN_HANDLE *handle, SAL_FRAME_BUF *buffer);
+i32 Eif_opPutBlit(EIF_CHAN_HANDLE *handle, SAL_FRAME_BUF *buffer);
+i32 EIF_askDeleteChan(EIF_ASK_PRM *request);
+i32 Eif_drvVersionInfo(u32 word);
+i32 Eif_drvDestroy(); // fusion stays for the life of the process
 }
 
 namespace dsp {

@@ -1,8 +1,10 @@
-// Decides when pictures are fused, and switches everything that belongs to it.
+// Decides when pictures are fused, and switches everything that belongs to it: for the ISP in the
+// fusion thread, for the host while that rests.
 #include "board/soc/isp.h"
 #include "capture/camera_controls.h"
 #include "display/disp_eif_drv.h"
 #include "dsp/face.h"
+#include "dsp/fusion.h"
 #include "encode/venc_drv.h"
 #include "face/dfr_drv.h"
 #include "platform/log.h"
@@ -235,5 +237,32 @@ i32 Eif_drvstop(EIF_MOD_PRM *mod)
     dsp::sharpen(visible, 50);
     mod->isStarted = false;
     LOG_WARN("===Eif_drvstop===");
+    return 0;
+}
+
+i32 Eif_drvSetPrm(u32, const EIF_SET_PARAM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("Input Prm is NULL !!!");
+        return -1;
+    }
+    EIF_MOD_PRM &mod = gEifMod;
+    std::lock_guard guard(mod.setLock);
+    mod.jobPrm = prm->value;
+    Capt_drvIspSetPrm(visible, ISP_HG_MODE_I, 2);
+    const u32 wasRunning = mod.runFlag.exchange(prm->enable == 1);
+    if (wasRunning != mod.runFlag)
+        LOG_WARN("EIF PROC : %s !!!", wasRunning ? "Stop" : "Start");
+    if (mod.runFlag) {
+        mod.thread.wake();
+        return 0;
+    }
+    dsp::endFusionJobs(); // live pictures come at once, the thread's pass may last
+    mod.thread.park();
+    dropRequest(mod.request);
+    if (mod.isStarted)
+        return Eif_drvstop(&mod);
+    dsp::endFusionJobs();
+    dsp::sharpen(visible, 50);
     return 0;
 }

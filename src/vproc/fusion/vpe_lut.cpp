@@ -3,13 +3,11 @@
 #include "vproc/fusion/vpe_lut.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "platform/align.h"
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "system/resource.h"
 
 LOG_SOURCE("DSP", "vpe");
 
@@ -35,38 +33,6 @@ bool isHandle(const VPE_HANDLE *handle, const char *missing = "Vpe Hal Prm Is Nu
     return isGiven(handle, missing) && isGiven(handle->obj, "VPE Handle is NULL !!!");
 }
 
-/** Ids never come back: those of an earlier try stay the object's. */
-i32 takeIds(VPE_LUT_OBJ &obj)
-{
-    RESOURCE_PRM ids = {};
-    if (!obj.hasDevice) {
-        if (resourceGet(RESOURCE_PROCESSING_DEVICE, &ids) != 0) {
-            LOG_ERROR("resourceGet VPROC_DEV error !");
-            return -1;
-        }
-        obj.devIdx = ids.val1;
-        obj.ctrlId = ids.dev;
-        obj.hasDevice = 1;
-    }
-    ids.dev = obj.devIdx;
-    if (!obj.hasInput) {
-        if (resourceGet(RESOURCE_PROCESSING_INPUT, &ids) != 0) {
-            LOG_ERROR("resourceGet dev %d VPROC_DEV_IN error !", obj.devIdx);
-            return -1;
-        }
-        obj.inId = ids.val1;
-        obj.hasInput = 1;
-    }
-    for (; obj.outCount < std::size(obj.outIds); obj.outCount++) {
-        if (resourceGet(RESOURCE_PROCESSING_OUTPUT, &ids) != 0) {
-            LOG_ERROR("resourceGet VPROC_DEV_OUT error !");
-            return -1;
-        }
-        obj.outIds[obj.outCount] = ids.val1;
-    }
-    return 0;
-}
-
 /** Opens a path, or finds it open since an earlier try: 0, else the unit's answer. */
 i32 openPath(u32 in, u32 out, u32 &path)
 {
@@ -83,9 +49,10 @@ i32 stopPath(u32 path)
 
 i32 createDevice(VPE_LUT_OBJ &obj, u32 ispChan, const VPE_2DLUT_ATTR &attr)
 {
-    if (takeIds(obj) != 0)
+    VPE_PROC_PRM &device = obj.device;
+    if (vpe_halGetResource(&device, 0) != 0)
         return -1;
-    if (i32 result = openPath(0, obj.ctrlId, obj.ctrlPath)) {
+    if (i32 result = openPath(0, device.ctrlId, device.ctrlPath)) {
         LOG_ERROR("hd_videoproc_open error, <%d> !", result);
         return -1;
     }
@@ -97,8 +64,8 @@ i32 createDevice(VPE_LUT_OBJ &obj, u32 ispChan, const VPE_2DLUT_ATTR &attr)
                     .pixelFormat = SOC_FORMAT_NV12,
                     .ratio = SOC_EVERY_PICTURE};
     SOC_PROCESSING_CTRL noFunction = {};
-    if (hd_videoproc_set(obj.ctrlPath, HD_VIDEOPROC_PARAM_DEV_CONFIG, &config) != 0 ||
-        hd_videoproc_set(obj.ctrlPath, HD_VIDEOPROC_PARAM_CTRL, &noFunction) != 0) {
+    if (hd_videoproc_set(device.ctrlPath, HD_VIDEOPROC_PARAM_DEV_CONFIG, &config) != 0 ||
+        hd_videoproc_set(device.ctrlPath, HD_VIDEOPROC_PARAM_CTRL, &noFunction) != 0) {
         LOG_ERROR("hd_videoproc_set HD_VIDEOPROC_PARAM_DEV_CONFIG error !");
         return -1;
     }
@@ -107,13 +74,15 @@ i32 createDevice(VPE_LUT_OBJ &obj, u32 ispChan, const VPE_2DLUT_ATTR &attr)
 
 i32 openFramePaths(VPE_LUT_OBJ &obj)
 {
-    if (i32 result = openPath(obj.inId, obj.outIds[0], obj.mainPath)) {
-        LOG_ERROR("hd_videoproc_open error, <%d> <%x> <%x> !", result, obj.inId, obj.outIds[0]);
+    const u32 in = obj.device.inId;
+    const u32 mainId = obj.device.outIds[0], extId = obj.device.outIds[SOC_PROCESSING_EXTENDED];
+    if (i32 result = openPath(in, mainId, obj.mainPath)) {
+        LOG_ERROR("hd_videoproc_open error, <%d> <%x> <%x> <%x %x>!", result, in, mainId,
+                  0x24030100, 0x24030001);
         return -1;
     }
-    u32 extId = obj.outIds[SOC_PROCESSING_EXTENDED];
-    if (i32 result = openPath(obj.inId, extId, obj.extPath)) {
-        LOG_ERROR("hd_videoproc_open error, <%d> <%x> <%x> !", result, obj.inId, extId);
+    if (i32 result = openPath(in, extId, obj.extPath)) {
+        LOG_ERROR("hd_videoproc_open error, <%d> <%x> <%x> !", result, in, extId);
         return -1;
     }
     return 0;

@@ -8,10 +8,10 @@
 //     }
 #pragma once
 
-#include "board/soc/processing.h"
 #include "board/soc/scaling_engine.h"
 #include "dsp/types.h"
 #include "platform/frame.h"
+#include "vproc/vpe.h"
 
 constexpr u32 VPE_LUT_CHN_MAX = 4;
 constexpr u32 VPE_LUT_SIZE = SOC_WARP_SIDE * SOC_WARP_SIDE;
@@ -29,19 +29,12 @@ struct VPE_OUT_ATTR {
     u32 rotation; // without effect
 };
 
-/** Of an ISP channel; `hasDevice` to `outCount` tell how far the creation has come. */
+/** Of an ISP channel. */
 struct VPE_LUT_OBJ {
     u32 isCreated;
     u32 isPathOpen;
-    u32 hasDevice;
-    u32 hasInput;
-    u32 outCount;
-    u32 devIdx;
-    u32 ctrlId;
-    u32 inId;
-    u32 ctrlPath;
-    u32 outIds[SOC_PROCESSING_OUTPUTS];
-    u32 mainPath; // frames go in and come out here
+    VPE_PROC_PRM device; // its ids and control path
+    u32 mainPath;        // frames go in and come out here
     u32 extPath;
     u32 width;
     u32 height;
