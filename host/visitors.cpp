@@ -2,6 +2,7 @@
 // threads of the library, but those of one kind never at once.
 #include "visitors.h"
 
+#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
@@ -13,19 +14,18 @@ constexpr float knownFrom = 0.8F; // similarity
 
 FACE_POOL_ACCESS library;
 
-/** Puts a person's model into the first slot. */
-void enrol(const DFR_1VN_RESULT &person)
+std::atomic<bool> isLearning; // or has learnt
+
+/** Sends the picture on which a stranger was first seen; his face comes with an event. */
+void learn(const DFR_1VN_RESULT &stranger)
 {
-    FACE_MODEL model;
-    memcpy(&model, person.feature, sizeof(model));
-    const u32 slot = 0;
-    FACE_POOL_MODEL_REQ request = {slot, 1, library.pool, &model, sizeof(model)};
-    library.lock();
-    const bool isAdded =
-        SendCmdToDsp(HOST_CMD_DFR_ADD_FACE_POOL, 0, 0, &request) == 0 &&
-        library.flush(library.pool, FACE_POOL_FEATURES + (slot + 1) * sizeof(model.feature)) == 0;
-    library.unlock();
-    fprintf(stderr, "a stranger: %s\n", isAdded ? "enrolled" : "there is no room");
+    BmRequest request = {};
+    request.type = BM_REQUEST_PICTURE;
+    request.length = stranger.visiblePicture.length;
+    request.picture = stranger.visiblePicture.data;
+    isLearning = true;
+    if (SendCmdToDsp(HOST_CMD_DFR_BUILD_MODEL, 0, 0, &request) != 0)
+        isLearning = false;
 }
 
 } // namespace
@@ -59,15 +59,33 @@ void showFaces(const DFR_FD_RESULT &result)
 
 void greet(const DFR_1VN_RESULT &person)
 {
-    static bool isEnrolled;
     static u32 greetings;
     constexpr u32 shownOnce = 10; // of so many
     if (person.topSimilarity >= knownFrom) {
         if (greetings++ % shownOnce == 0)
             fprintf(stderr, "the visitor of slot %u: similarity %.2f, %s\n", person.topId,
                     person.topSimilarity, person.liveness == DFR_LIVE ? "live" : "perhaps a photo");
-    } else if (!isEnrolled && person.featureValid && person.liveness == DFR_LIVE) {
-        isEnrolled = true;
-        enrol(person);
+    } else if (!isLearning && person.featureValid && person.liveness == DFR_LIVE) {
+        learn(person);
     }
+}
+
+void enrol(const BM_RESULT &face)
+{
+    if (face.code != BM_OK) {
+        fprintf(stderr, "a stranger: his picture is of no use, code 0x%x\n", face.code);
+        isLearning = false; // the next one may be better
+        return;
+    }
+    FACE_MODEL model;
+    memcpy(&model, face.model, sizeof(model));
+    const u32 slot = 0;
+    FACE_POOL_MODEL_REQ request = {slot, 1, library.pool, &model, sizeof(model)};
+    library.lock();
+    const bool isAdded =
+        SendCmdToDsp(HOST_CMD_DFR_ADD_FACE_POOL, 0, 0, &request) == 0 &&
+        library.flush(library.pool, FACE_POOL_FEATURES + (slot + 1) * sizeof(model.feature)) == 0;
+    library.unlock();
+    fprintf(stderr, "a stranger: %s, with a picture of %u bytes\n",
+            isAdded ? "enrolled" : "there is no room", face.picture.length);
 }

@@ -12,3 +12,6 @@ void showFaces(const DFR_FD_RESULT &result);
 
 /** For the event STREAM_ELEMENT_FR_RESULT: who a person is. */
 void greet(const DFR_1VN_RESULT &person);
+
+/** For the event STREAM_ELEMENT_BM_RESULT: the face that was learnt from a stranger's picture. */
+void enrol(const BM_RESULT &face);

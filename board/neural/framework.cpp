@@ -128,7 +128,7 @@ i32 QRN_LoadModel_V2(const QRN_LOAD_MODEL_PARAM *param, u32 paramSize, QRN_MODEL
     Framework *framework = findFramework(param->framework);
     if (!framework || !findGraphRow(param->kind, param->graphId))
         return wrongCall;
-    *model = {++engine.lastHandle, 0, {}, {}, {}};
+    *model = {++engine.lastHandle, 0, {}, {}, {}, {}};
     framework->models.insert(model->handle);
     return 0;
 }
@@ -162,7 +162,7 @@ i32 QRN_Create_V2(const QRN_CREATE_PARAM *param, u32 paramSize, QRN_MODEL_BLOCK 
     auto memory = std::make_unique<LentMemory>(framework->memory, graphMemory);
     if (memory->status() != 0)
         return memory->status();
-    *graph = {++engine.lastHandle, 0, {}, {}, {}};
+    *graph = {++engine.lastHandle, 0, {}, {}, {}, {}};
     graph->stSharedMemInfo[0] = {memory->table().space, 0, memory->table().size, {}};
     auto made = std::make_shared<Graph>(*row, framework->memory);
     made->start(std::move(memory));

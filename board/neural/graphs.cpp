@@ -1,8 +1,10 @@
 // The graphs that the engine has.
 #include "board/neural/code_graph.h"
 #include "board/neural/face_graphs.h"
+#include "board/neural/text_graph.h"
 #include "board/soc/code_graph.h"
 #include "board/soc/face_graphs.h"
+#include "board/soc/text_graph.h"
 
 namespace board {
 namespace {
@@ -13,6 +15,7 @@ constexpr GraphRow rows[] = {
     {QRN_MODEL_FACE, SOC_GRAPH_PICTURE, modelPicture},
     {QRN_MODEL_FACE, SOC_GRAPH_HELMET, lookForHelmet},
     {QRN_MODEL_FACE, SOC_GRAPH_SPARE, nullptr},
+    {QRN_MODEL_FACE, SOC_GRAPH_TEXT, readText},
     {QRN_MODEL_CODE, SOC_GRAPH_CODE, readCodes},
 };
 

@@ -88,7 +88,8 @@ struct QRN_MODEL_BLOCK {
     u32 reserved4;
     QRN_MEMORY_INFO stNonSharedMemInfo[6];
     QRN_MEMORY_INFO stSharedMemInfo[6];
-    u32 reserved584[136];
+    QRN_MEMORY_INFO stMemScratchSize[6];
+    u32 reserved872[64];
 };
 static_assert(sizeof(QRN_MODEL_BLOCK) == 1128);
 static_assert(offsetof(QRN_MODEL_BLOCK, stSharedMemInfo) == 296);
@@ -147,7 +148,8 @@ struct QRN_INPUT_PACKAGE {
     u32 inputType;
     u32 reserved12;
     u64 number; // of the frame or package
-    u32 reserved24[4];
+    u64 time;   // milliseconds; only text recognition's
+    u32 reserved32[2];
     u32 procType; // the caller's own number
     u32 reserved44;
     void *request;     // in the format of the graph

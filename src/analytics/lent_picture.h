@@ -1,7 +1,10 @@
 // What the analysis modules do alike with their out channels: they set them up, and borrow a
-// picture in each cycle.
+// picture in each cycle. Some only want its middle, or save what they have looked at.
 #pragma once
 
+#include <span>
+
+#include "capture/capt_geometry.h"
 #include "platform/frame.h"
 #include "vproc/dup_chan.h"
 
@@ -13,6 +16,22 @@ namespace dsp {
  */
 i32 setUpChannel(DUP_CHAN_HANDLE *&handle, const DUP_OUT_ATTR &attr,
                  const DUP_CROP_ATTR &crop = {});
+
+/**
+ * The same with a channel of its own for a module that reads pictures once a second, from the
+ * visible camera (source 0) or the USB camera (1). Nothing to do for a handle that has one.
+ */
+i32 openSlowChannel(DUP_CHAN_HANDLE *&handle, u32 modId, u32 source, DUP_OUT_ATTR attr,
+                    const DUP_CROP_ATTR &crop = {});
+
+/** The middle of a camera's pictures as frame distribution has them. */
+DUP_CROP_ATTR middleOf(const VIDEO_MATRIX_INFO &camera, u32 width, u32 height);
+
+/** Copies the middle of a picture, which must not be smaller than the other. */
+i32 copyMiddle(const SAL_FRAME_BUF &picture, const SAL_FRAME_BUF &image);
+
+/** Writes a picture to a file of its own, for debug commands. */
+void savePicture(const char *module, u32 number, u32 width, u32 height, std::span<const u8> pixels);
 
 /** The next picture of an out channel; goes back at the end of the scope. */
 class LentPicture {

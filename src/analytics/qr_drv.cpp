@@ -2,13 +2,10 @@
 #include "analytics/qr_drv.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <memory>
 
 #include "analytics/qr_dev.h"
-#include "capture/capt_geometry.h"
 #include "platform/clock.h"
-#include "platform/file.h"
 #include "platform/log.h"
 #include "platform/thread.h"
 #include "system/callback.h"
@@ -21,7 +18,6 @@ QR_STATUS g_stQrStatus;
 
 namespace {
 
-constexpr u32 captureDevices[QR_SRC_MAX] = {0, 2};
 constexpr u32 pollPause = 20; // milliseconds
 constexpr u32 searchPeriod = 1000;
 
@@ -31,39 +27,23 @@ std::atomic<u32> savesPictures;
 /** The middle of the camera's picture; on board 108 somewhat higher, where people hold things. */
 DUP_CROP_ATTR searchWindow(const VIDEO_MATRIX_INFO &source, const DFR_SIZE &size)
 {
-    const CAPT_RECT_SIZE picture = dsp::deliveredSize(source);
-    const u32 lift = SystemPrm_getDevBoardType() == 108 ? 142 : 0;
-    const u32 middle = (picture.height - size.height) / 2;
-    return {.mode = 1,
-            .x = (picture.width - size.width) / 2,
-            .y = middle - std::min(middle, lift),
-            .width = size.width,
-            .height = size.height,
-            .start = 1};
+    DUP_CROP_ATTR window = dsp::middleOf(source, size.width, size.height);
+    if (SystemPrm_getDevBoardType() == 108)
+        window.y -= std::min(window.y, 142U);
+    return window;
 }
 
 i32 Qr_drvDupHandle(QR_DEV_INFO &dev, u32 source)
 {
-    DUP_CHAN_HANDLE *&handle = dev.DupHandle[source];
     VIDEO_MATRIX_INFO camera;
-    if (handle)
-        return 0;
     if (!dsp::readSource(camera))
         return -1;
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_QR, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    if (DUP_askCreateChan(captureDevices[source], &handle, &ask) != 0)
-        return -1;
     const DFR_SIZE &size = dev.size[source];
-    DUP_OUT_ATTR attr = {.width = size.width, .height = size.height, .fpsDst = 1, .fpsSrc = 10};
     DUP_CROP_ATTR window;
     if (source == QR_SRC_VISIBLE)
         window = searchWindow(camera, size);
-    if (i32 result = dsp::setUpChannel(handle, attr, window)) {
-        LOG_ERROR("ret %x", result);
-        return -1;
-    }
-    LOG_INFO("i %d muduleIdx %d", source, captureDevices[source]);
-    return 0;
+    return dsp::openSlowChannel(dev.DupHandle[source], SYSTEM_MOD_ID_QR, source,
+                                {.width = size.width, .height = size.height}, window);
 }
 
 bool isDue(QR_DEV_INFO &dev)
@@ -234,10 +214,6 @@ bool dsp::hasCodeReader()
 void dsp::saveSearched(const u8 *luma, u32 width, u32 height)
 {
     static std::atomic<u32> saved;
-    if (!savesPictures)
-        return;
-    char path[64];
-    snprintf(path, sizeof(path), "/home/config/qr_%dx%d_%d_nv12.yuv", width, height, saved++);
-    SAL_WriteFile(path, luma, width * height);
-    LOG_WARN("save qr yuv %d*%d  ,path :%s", width, height, path);
+    if (savesPictures)
+        dsp::savePicture("qr", saved++, width, height, {luma, width * height});
 }

@@ -1,6 +1,5 @@
 // Reads codes with the face engine of the ID-card reader, from a picture of its own.
 #include "analytics/qr_dev.h"
-#include "platform/frame_transform.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "qr_drv");
@@ -8,20 +7,6 @@ LOG_SOURCE("DSP", "qr_drv");
 namespace {
 
 constexpr DFR_SIZE engineSize = {1280, 1024};
-
-/** Copies the middle of a picture, which must not be smaller, to the engine's. */
-i32 Qr_drvScale(const SAL_FRAME_BUF &frame, const SAL_FRAME_BUF &image)
-{
-    const auto [width, height] = engineSize;
-    if (frame.width < width || frame.height < height)
-        return -1;
-    SAL_FRAME_BUF source = frame;
-    source.crop = {(frame.width - width) / 2, (frame.height - height) / 2, width, height};
-    i32 result = HAL_bufQuickCopy(&source, &image);
-    if (result != 0)
-        LOG_ERROR("HAL_bufQuickScale err ret = %d", result);
-    return result;
-}
 
 } // namespace
 
@@ -43,7 +28,7 @@ QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, dsp::LentPicture &, CODE_RESULT &code)
 {
     const auto [width, height] = engineSize;
     QR_IDR_BUFFER &buffer = dev.idr;
-    if (i32 result = Qr_drvScale(dev.frame, buffer.frame)) {
+    if (i32 result = dsp::copyMiddle(dev.frame, buffer.frame)) {
         LOG_ERROR("Qr_drvScale failed %x", result);
         return QR_FAILED;
     }

@@ -80,8 +80,9 @@ i32 makePictures(DISP_LAYER &layer, u32 width, u32 height)
 }
 
 /** The first start makes the pictures, and the first one after the device has changed its size. */
-i32 preparePictures(const DISP_DEV &dev, DISP_LAYER &layer, u32 rotate)
+i32 preparePictures(DISP_DEV &dev, u32 rotate)
 {
+    DISP_LAYER &layer = dev.szLayer;
     const bool isTurned = rotate % 2 == 1;
     const u32 width = isTurned ? dev.height : dev.width;
     const u32 height = isTurned ? dev.width : dev.height;
@@ -100,7 +101,7 @@ i32 preparePictures(const DISP_DEV &dev, DISP_LAYER &layer, u32 rotate)
 /** Places the channel in the device's picture. */
 i32 Disp_drvSetRegionPrm(DISP_DEV &dev, DISP_CHN &chn)
 {
-    if (preparePictures(dev, dev.szLayer, chn.rotate) != 0)
+    if (preparePictures(dev, chn.rotate) != 0)
         return -1;
     chn.stVoRegion = dsp::placeInPicture({chn.leftTopX, chn.leftTopY, chn.chnW, chn.chnH},
                                          chn.eVoDev, chn.rotate, dev.width, dev.height);
@@ -199,6 +200,19 @@ i32 startChannel(DISP_DEV &dev, DISP_CHN &chn, const DISP_START_PRM::Entry &entr
     return 0;
 }
 
+/** The device that a request means, or NULL with a log line. */
+DISP_DEV *deviceFor(const void *prm, u32 voDev)
+{
+    if (!prm) {
+        LOG_ERROR("pstDispCtrl error ");
+        return nullptr;
+    }
+    DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev)
+        LOG_ERROR("error voDev = %d!!", voDev);
+    return dev;
+}
+
 bool runsThere(const DISP_CHN &chn, const DISP_START_PRM::Entry &entry)
 {
     return chn.enable && chn.leftTopX == entry.leftTopX && chn.leftTopY == entry.leftTopY &&
@@ -217,15 +231,9 @@ i32 dsp::clearWindow(const DISP_CHN &chn)
 
 i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
 {
-    if (!prm) {
-        LOG_ERROR("pstDispCtrl error ");
+    DISP_DEV *dev = deviceFor(prm, voDev);
+    if (!dev)
         return -1;
-    }
-    DISP_DEV *dev = Disp_drvGetDev(voDev);
-    if (!dev) {
-        LOG_ERROR("error voDev = %d!!", voDev);
-        return -1;
-    }
     if (prm->uiCnt == 0 || prm->uiCnt > dev->szLayer.chnNum) {
         LOG_ERROR("error pstDispCtrl uiChnCnt %d ", prm->uiCnt);
         return -1;
@@ -274,15 +282,9 @@ i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
 
 i32 Disp_drvStop(u32 voDev, const DISP_STOP_PRM *prm)
 {
-    if (!prm) {
-        LOG_ERROR("pstDispCtrl error ");
+    DISP_DEV *dev = deviceFor(prm, voDev);
+    if (!dev)
         return -1;
-    }
-    DISP_DEV *dev = Disp_drvGetDev(voDev);
-    if (!dev) {
-        LOG_ERROR("error voDev = %d!!", voDev);
-        return -1;
-    }
     if (prm->uiCnt == 0 || prm->uiCnt > dev->szLayer.chnNum) {
         LOG_ERROR("error uiCnt 0 %d, max cnt erro %d", prm->uiCnt, dev->szLayer.chnNum);
         return -1;

@@ -39,6 +39,21 @@ constexpr Step steps[] = {
     {Disp_tskVoChnInit, "Disp_tskVoChnInit error "},
 };
 
+template <typename Record>
+i32 choose(i32 (*set)(u32 dev, u32 modId, const Record *prm), u32 dev, u32 modId, const Record *prm,
+           const char *failure)
+{
+    if (!prm) {
+        LOG_ERROR("prm is NULL !");
+        return -1;
+    }
+    if (set(dev, modId, prm) != 0) {
+        LOG_ERROR(failure, dev);
+        return -1;
+    }
+    return 0;
+}
+
 } // namespace
 
 i32 Disp_tskModuleInit()
@@ -85,41 +100,20 @@ i32 Disp_tskInit(u32 dev)
 
 i32 Disp_tskSetViDisp(u32 dev, const DISP_SRC_PRM *prm)
 {
-    if (!prm) {
-        LOG_ERROR("prm is NULL !");
-        return -1;
-    }
-    if (Disp_drvSetDisp(dev, SYSTEM_MOD_ID_DUP, prm) != 0) {
-        LOG_ERROR("Disp_drvSetDisp error !!!voDev:%d", dev);
-        return -1;
-    }
-    return 0;
+    return choose(Disp_drvSetDisp, dev, SYSTEM_MOD_ID_DUP, prm,
+                  "Disp_drvSetDisp error !!!voDev:%d");
 }
 
 i32 Disp_tskSetVdecDisp(u32 dev, const DISP_SRC_PRM *prm)
 {
-    if (!prm) {
-        LOG_ERROR("prm is NULL !");
-        return -1;
-    }
-    if (Disp_drvSetDisp(dev, SYSTEM_MOD_ID_VDEC, prm) != 0) {
-        LOG_ERROR("Disp_drvSetDisp error !!!voDev :%d", dev);
-        return -1;
-    }
-    return 0;
+    return choose(Disp_drvSetDisp, dev, SYSTEM_MOD_ID_VDEC, prm,
+                  "Disp_drvSetDisp error !!!voDev :%d");
 }
 
 i32 Disp_tskSetNosignalDisp(u32 dev, const DISP_NOSIGNAL_PRM *prm)
 {
-    if (!prm) {
-        LOG_ERROR("prm is NULL !");
-        return -1;
-    }
-    if (Disp_drvSetNoSignalDisp(dev, SYSTEM_MOD_ID_NULL, prm) != 0) {
-        LOG_ERROR("Disp_drvSetDisp error !!!voDev:%d", dev);
-        return -1;
-    }
-    return 0;
+    return choose(Disp_drvSetNoSignalDisp, dev, SYSTEM_MOD_ID_NULL, prm,
+                  "Disp_drvSetDisp error !!!voDev:%d");
 }
 
 const char *Disp_tskGetFuncitonList()

@@ -27,6 +27,34 @@ DISP_START_PRM::Entry window(u32 chan, u32 x, u32 y, u32 w, u32 h, u32 layer = 0
     return {chan, x, y, w, h, {}, layer, {}};
 }
 
+/** A picture of one colour fills the channel's window. */
+void show(u32 chan, Colour colour, u32 dev = 0)
+{
+    TestFrame frame(64, 64, colour);
+    bool isPlaced = false;
+    while (!isPlaced)
+        ASSERT_EQ(Disp_halSendFrame(dev, chan, &frame.buf, &isPlaced), 0);
+}
+
+u32 lumaAt(u32 x, u32 y, u32 dev = 0)
+{
+    board::PanelPicture picture = board::panel(dev);
+    return x < picture.width && y < picture.height ? picture.pixels[y * picture.width + x] : ~0U;
+}
+
+const DISP_START_PRM::Entry oddWindow = window(0, 41, 21, 203, 101); // becomes 40, 20, 200, 100
+
+void expectOddWindow(u32 dev)
+{
+    for (auto [x, y, luma] : {std::tuple(42, 22, 200U),
+                              {238, 118, 200U},
+                              {38, 22, 0U},
+                              {42, 18, 0U},
+                              {242, 118, 0U},
+                              {238, 122, 0U}})
+        EXPECT_EQ(lumaAt(x, y, dev), luma) << x << ", " << y;
+}
+
 class DisplayChannels : public testing::Test {
 protected:
     explicit DisplayChannels(u32 boardType = 108, u32 eVoDev = DISP_OUT_LCD) : host(boardType)
@@ -45,22 +73,6 @@ protected:
     }
 
     i32 stop(u32 chan) { return host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{1, {chan}}); }
-
-    /** A picture of one colour fills the channel's window. */
-    static void show(u32 chan, Colour colour)
-    {
-        TestFrame frame(64, 64, colour);
-        bool isPlaced = false;
-        while (!isPlaced)
-            ASSERT_EQ(Disp_halSendFrame(0, chan, &frame.buf, &isPlaced), 0);
-    }
-
-    static u32 lumaAt(u32 x, u32 y)
-    {
-        board::PanelPicture picture = board::panel(0);
-        return x < picture.width && y < picture.height ? picture.pixels[y * picture.width + x]
-                                                       : ~0U;
-    }
 
     static DISP_CHN &channel(u32 chan) { return *Disp_drvGetDevChn(0, chan); }
 
@@ -87,21 +99,27 @@ protected:
 
 TEST_P(Panels, ShowAWindowWhereTheHostPutsIt)
 {
-    ASSERT_EQ(start(window(0, 41, 21, 203, 101)), 0);
+    ASSERT_EQ(start(oddWindow), 0);
     show(0, bright);
-    for (auto [x, y, luma] : {std::tuple(42, 22, 200U),
-                              {238, 118, 200U},
-                              {38, 22, 0U},
-                              {42, 18, 0U},
-                              {242, 118, 0U},
-                              {238, 122, 0U}})
-        EXPECT_EQ(lumaAt(x, y), luma) << x << ", " << y;
+    expectOddWindow(0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Panels,
                          testing::Values(Panel{108, DISP_OUT_LCD}, Panel{100, DISP_OUT_LCD},
                                          Panel{40, DISP_OUT_LCD}, Panel{103, DISP_OUT_LCD},
                                          Panel{108, DISP_OUT_HDMI}, Panel{100, DISP_OUT_HDMI}));
+
+TEST(SecondDisplay, HasAPictureAndATurnOfItsOwn)
+{
+    board::chooseBoard(108);
+    board::hardware().displays[1] = {6, 3, 0, {}};
+    TestHost host;
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_START, 1, DISP_START_PRM{1, {oddWindow}}), 0);
+    show(0, bright, 1);
+    expectOddWindow(1);
+    EXPECT_EQ(board::displayState(0).shownCount, 0U);
+}
 
 TEST_F(DisplayChannels, ShowsTheChannelsThatRun)
 {
@@ -146,6 +164,11 @@ TEST_F(DisplayChannels, RefusesWindowsThatDoNotFit)
     for (u32 cmd = HOST_CMD_DISP_START; cmd <= HOST_CMD_DISP_SET_USB_DISP; cmd++) {
         const bool hasRecord = cmd != HOST_CMD_DISP_FB_UMAP && cmd != HOST_CMD_DISP_FB_SNAP;
         EXPECT_TRUE(!hasRecord || host.send(cmd) == -1) << std::hex << cmd;
+    }
+    const std::vector<u8> still(64 * 64 * 3 / 2);
+    for (u32 enable : {1, 0}) {
+        const DISP_NOSIGNAL_PRM prm = {enable, 0, 0, 64, 64, still.data(), 0};
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, prm), enable ? -1 : 0) << "no window";
     }
     EXPECT_EQ(start(window(0, 0, 0, w, h)), 0);
 }

@@ -177,7 +177,7 @@ TEST_P(Faces, HaveBoxesAroundThem)
     expectBox("small window");
 
     ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 1U), 0);
-    showFaces({0.6, 0.6, 0.1, 0.08});
+    showFaces({0.3, 0.25, 0.1, 0.08}); // the window comes in small steps, one for each picture
     expectBox("followed");
     ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
 

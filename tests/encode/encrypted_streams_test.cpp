@@ -79,7 +79,7 @@ TEST(EncryptedStreams, ARunningStreamTakesAnotherKey)
     EncoderHost host(131, 10);
     ENCODER_PARAM param = {};
     param.resolution = ENCODER_RES_640X480;
-    param.gop = 2;
+    param.gop = 1; // a start may bring a frame that the last stop has left, and then a gap
     ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
     static CIPHER_START_PRM cipher;
     cipher.netPool.TotalLen = 8 * 1024 * 1024;
@@ -95,7 +95,12 @@ TEST(EncryptedStreams, ARunningStreamTakesAnotherKey)
         const auto clear = host.pictures(0, MAIN_STREAM_CHN);
         const auto shown = decipher(cipher.netPool, makeKey(key));
         EXPECT_GE(shown.size(), 3U);
-        EXPECT_FALSE(std::ranges::search(clear, shown, areSame).empty());
+        auto next = clear.begin();
+        for (const test::DecodedPicture &picture : shown) {
+            next =
+                std::find_if(next, clear.end(), [&](auto &each) { return areSame(each, picture); });
+            EXPECT_NE(next, clear.end());
+        }
         EXPECT_TRUE(decipher(cipher.netPool, makeKey(9)).empty());
     }
     EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);

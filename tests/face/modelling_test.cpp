@@ -4,8 +4,10 @@
 #include <atomic>
 #include <cmath>
 #include <cstring>
+#include <filesystem>
 #include <functional>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -19,6 +21,7 @@
 #include "face/dfr_shell.h"
 #include "face/pictures/modelling.h"
 #include "platform/clock.h"
+#include "platform/file.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "tests/support/log.h"
@@ -264,7 +267,7 @@ Learnt learnAt(const Bytes &file, const DFR_FACE_POS &place)
 const Scene couple = {960,
                       640,
                       {{.x = 80, .y = 160, .size = 320, .identity = 31, .hasMask = true},
-                       {.x = 640, .y = 160, .size = 160, .identity = 32}}};
+                       {.x = 640, .y = 160, .size = 160, .identity = 32, .hasMask = true}}};
 
 } // namespace
 
@@ -326,9 +329,16 @@ TEST_F(FaceModelling, LearnsTheFaceThatTheHostPointsAt)
         EXPECT_TRUE(learnt.is(32));
         EXPECT_EQ(memcmp(&learnt.record.face, &place, sizeof(place)), 0) << "all of it";
         EXPECT_EQ(learnt.record.eyeDistance, 80);
+        EXPECT_EQ(learnt.record.mask, 1U);
         const bool hasModel = kind == Jpeg;
         EXPECT_EQ(learnt.picture.size(), file.size() + (hasModel ? 792 : 0));
     }
+    Bytes full = makeFile(Jpeg, couple);
+    full.resize(2 * 1024 * 1024 - 791);
+    const Learnt learnt = learnAt(full, place);
+    EXPECT_TRUE(learnt.is(32));
+    EXPECT_EQ(learnt.picture, full) << "no room for the model";
+
     const Bytes file = makeFile(Jpeg, couple);
     DFR_FACE_POS outside = place, unknown = place;
     outside.rect.x = 0.99F;
@@ -417,7 +427,14 @@ TEST_F(FaceModelling, ObeysTheDebugShell)
           "rotateSync open,status = 1"})
         EXPECT_NE(output.find(text), std::string::npos) << text;
 
+    shell("save 1");
     EXPECT_TRUE(learn(makeFile(Jpeg, portrait(9))).is(9));
+    std::set<std::string> dumps; // the steps in their names
+    for (const auto &file :
+         std::filesystem::directory_iterator(board::machinePath(dsp::dataFolder)))
+        dumps.insert(file.path().filename().string().substr(4, 6));
+    for (const char *step : {"BmImag", "ds_1_0", "det_1_", "before", "callba", "model_"})
+        EXPECT_TRUE(dumps.contains(step)) << step;
     testing::internal::CaptureStdout();
     shell("info");
     EXPECT_NE(testing::internal::GetCapturedStdout().find("|    480|     640|        0|        0|"

@@ -329,7 +329,7 @@ TEST_F(CipherTest, ChannelsOutliveASecondStartOfTheLibraryAndEndWithIt)
     test::holdEngine();
     ASSERT_TRUE(put(CIPHER_KIND_VIDEO, makeUnit({0x41}, 100)));
     EXPECT_TRUE(waitUntil([] { return test::callsInEngine == 1; }));
-    auto end = std::async(std::launch::async, Cipher_tskDeInit);
+    auto end = std::async(std::launch::async, [] { return Cipher_tskDeInit(); });
     EXPECT_EQ(end.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
     test::releaseEngine();
     EXPECT_EQ(end.get(), 0);

@@ -6,7 +6,7 @@
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "platform/neural_memory.h"
-#include "system/hardware_record.h"
+#include "system/neural_engine.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 
@@ -137,9 +137,4 @@ DFR_MEM_REGION dsp::engineRegion()
 {
     std::lock_guard guard(regionLock);
     return region;
-}
-
-u32 dsp::engineDdr()
-{
-    return Cpld_getDdrNum() == 2 ? 1 : 0;
 }

@@ -22,8 +22,6 @@ i32 DfrHal_CreateImageYuvBuff(void **virAddr, u32 *phyAddr);
 
 namespace dsp {
 
-u32 engineDdr(); // the memory chip that the engine works in
-
 DFR_MEM_REGION engineRegion(); // as it is now
 
 } // namespace dsp

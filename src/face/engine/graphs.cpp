@@ -8,9 +8,9 @@
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "platform/neural_memory.h"
 #include "platform/vendor.h"
 #include "system/capabilities.h"
+#include "system/neural_engine.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 
@@ -79,21 +79,11 @@ i32 DfrHal_QrnInit()
         LOG_ERROR("QRN_Init error %x", -1);
         return -1;
     }
-    QRN_INIT_PARAM param = {};
-    param.allocate = MemPoolSystemMallocCallback;
-    param.release = MemPoolSystemFreeCallback;
-    param.algorithmConfig = "/home/app/cnn/AlgCfg.json";
-    param.taskConfig = "/home/app/cnn/TASK.json";
-    param.toolkitConfig = "/home/app/cnn/ToolkitCfg.json";
-    QRN_HANDLE_BLOCK &framework = engine.framework;
-    if (i32 status = QRN_Init_V2(&param, sizeof(param), &framework, sizeof(framework))) {
-        LOG_ERROR("QRN_Init error %x", status);
-        if (i32 ended = QRN_Finit_V2(&framework, sizeof(framework)))
-            LOG_ERROR("sts 0x%x", ended);
-        framework = {};
+    if (dsp::startFramework(engine.framework,
+                            {"/home/app/cnn/AlgCfg.json", "/home/app/cnn/TASK.json",
+                             "/home/app/cnn/ToolkitCfg.json"}) != 0)
         return -1;
-    }
-    LOG_INFO("pInitHandle %p", reinterpret_cast<void *>(framework.handle));
+    LOG_INFO("pInitHandle %p", reinterpret_cast<void *>(engine.framework.handle));
     engine.isFrameworkUp = true;
     return 0;
 }
@@ -153,11 +143,9 @@ i32 createGraph(u32 procType, u32 kind, const QRN_MODEL_CFG_DESC &config)
         QRN_UnloadModel_V2(&graph.model, sizeof(graph.model));
         return -1;
     }
-    for (u32 node : std::span(info.nodes, info.cbNum)) {
-        const QRN_CALLBACK_PARAM callback = {node, 0, DfrHal_engCallback, 0, {}};
-        if (i32 status = QRN_SetCallback_V2(graph.block.handle, &callback, sizeof(callback)))
+    for (u32 node : std::span(info.nodes, info.cbNum))
+        if (i32 status = dsp::registerNode(graph.block.handle, node, DfrHal_engCallback))
             LOG_WARN("QRN_Set_callback %d error, 0x%x", node, status);
-    }
     graph.handle = graph.block.handle;
     LOG_INFO("graphNum:%d create suc!", procType);
     return 0;

@@ -8,6 +8,7 @@
 #include "face/pictures/bm_buffer.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
+#include "system/neural_engine.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 
@@ -148,15 +149,8 @@ i32 DfrHal_FillInData(u32 frameId, const DfrRoiRect *region, const SAL_FRAME_BUF
         LOG_ERROR("Input prcPrm %p, pstBufPrm %p, pstFrData %p", region, frame, image);
         return -1;
     }
-    *image = {};
-    image->width = frame->width;
-    image->height = frame->height;
-    image->lumaStride = frame->stride[0];
-    image->chromaStride = frame->stride[1];
-    image->luma = frame->virAddr[0];
-    image->chroma = image->sameChroma = frame->virAddr[1];
+    *image = dsp::requestImage(*frame, frameId);
     image->region = region->rect;
-    image->frameNumber = frameId;
     return 0;
 }
 

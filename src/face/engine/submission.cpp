@@ -5,13 +5,14 @@
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "system/neural_engine.h"
 #include "system/status.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 
 namespace {
 
-constexpr u32 busyPause = 2; // milliseconds, between two looks at the framework
+constexpr u32 busyPause = 2; // milliseconds, between two attempts
 
 /**
  * Offers a package until it is accepted, there have been enough attempts, or the graph has ended.
@@ -43,8 +44,7 @@ i32 submit(DfrHalProcSlot &slot, u32 retries)
 void awaitRelease(const DfrHalProcSlot &slot, u32 &begun, u32 &ended)
 {
     begun++;
-    while (slot.busy == 1)
-        SAL_msleep(busyPause);
+    dsp::awaitRelease(slot.package);
     ended++;
 }
 

@@ -7,7 +7,6 @@
 #include "board/soc/face_library.h"
 #include "board/soc/neural.h"
 #include "face/dfr_hal.h"
-#include "face/engine/frames.h"
 #include "face/library/face_pool.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
@@ -15,6 +14,7 @@
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "system/capabilities.h"
+#include "system/neural_engine.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 

@@ -8,13 +8,13 @@
 #include <mutex>
 
 #include "board/soc/face_graphs.h"
-#include "face/engine/frames.h"
 #include "face/engine/graphs.h"
 #include "face/library/face_compare.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
+#include "system/neural_engine.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 

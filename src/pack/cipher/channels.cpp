@@ -1,7 +1,6 @@
 // Creation, keys, start and stop of the channels, on the threads of host commands.
 #include "pack/cipher/channel.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "pack/mux.h"
@@ -163,15 +162,15 @@ i32 setKey(CIPHER_CHN_INFO *channels, u32 chn, const CIPHER_CONFIG_INFO *cfg, bo
 /** Gives a ring memory if the host brings none. */
 bool provideRing(u32 chn, u8 *&address, u32 length, const char *name)
 {
-    if (address) {
-        LOG_WARN("chan %d,get vAddr is %p", chn, static_cast<void *>(address));
-        return true;
-    }
-    address = static_cast<u8 *>(SAL_memAlloc(length, name));
-    if (!address) {
+    const bool isGiven = address;
+    if (!isGiven)
+        address = static_cast<u8 *>(SAL_memAlloc(length, name));
+    if (!address || length == 0) {
         LOG_ERROR("chan %d,init fail,len %d", chn, length);
         return false;
     }
+    if (isGiven)
+        LOG_WARN("chan %d,get vAddr is %p", chn, static_cast<void *>(address));
     return true;
 }
 

@@ -1,0 +1,62 @@
+#include "system/neural_engine.h"
+
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "platform/neural_memory.h"
+#include "system/hardware_record.h"
+
+LOG_SOURCE("DSP", "neural_engine");
+
+namespace dsp {
+
+u32 engineDdr()
+{
+    return Cpld_getDdrNum() == 2 ? 1 : 0;
+}
+
+i32 startFramework(QRN_HANDLE_BLOCK &framework, const FrameworkConfig &config)
+{
+    QRN_INIT_PARAM param = {};
+    param.allocate = MemPoolSystemMallocCallback;
+    param.release = MemPoolSystemFreeCallback;
+    param.algorithmConfig = config.algorithm;
+    param.taskConfig = config.task;
+    param.toolkitConfig = config.toolkit;
+    i32 status = QRN_Init_V2(&param, sizeof(param), &framework, sizeof(framework));
+    if (status == 0)
+        return 0;
+    LOG_ERROR("QRN_Init error %x", status);
+    if (i32 ended = QRN_Finit_V2(&framework, sizeof(framework)))
+        LOG_ERROR("sts 0x%x", ended);
+    framework = {};
+    return -1;
+}
+
+i32 registerNode(u32 graph, u32 node, QRN_CALLBACK function)
+{
+    const QRN_CALLBACK_PARAM callback = {node, 0, function, 0, {}};
+    return QRN_SetCallback_V2(graph, &callback, sizeof(callback));
+}
+
+SOC_REQUEST_IMAGE requestImage(const SAL_FRAME_BUF &frame, u32 frameNumber)
+{
+    SOC_REQUEST_IMAGE image = {};
+    image.width = frame.width;
+    image.height = frame.height;
+    image.lumaStride = frame.stride[0];
+    image.chromaStride = frame.stride[1];
+    image.luma = frame.virAddr[0];
+    image.chroma = image.sameChroma = frame.virAddr[1];
+    image.frameNumber = frameNumber;
+    return image;
+}
+
+void awaitRelease(const QRN_INPUT_PACKAGE &package)
+{
+    constexpr u32 pause = 2; // milliseconds, between two looks at the framework
+    for (const std::atomic<u32> *busy : package.busy)
+        while (busy && *busy != 0)
+            SAL_msleep(pause);
+}
+
+} // namespace dsp

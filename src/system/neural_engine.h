@@ -1,0 +1,30 @@
+// What the library's engines on the graph framework do alike. Used by faces and text recognition.
+#pragma once
+
+#include "board/soc/face_graphs.h"
+#include "board/soc/neural.h"
+#include "platform/frame.h"
+
+namespace dsp {
+
+u32 engineDdr(); // the memory chip that the engines work in
+
+struct FrameworkConfig {
+    const char *algorithm; // paths
+    const char *task;
+    const char *toolkit;
+};
+
+/** Starts an instance of the framework. -1 (logged): there is none, and its block is all 0. */
+i32 startFramework(QRN_HANDLE_BLOCK &framework, const FrameworkConfig &config);
+
+/** Lets a function get each result of a node. */
+i32 registerNode(u32 graph, u32 node, QRN_CALLBACK function);
+
+/** A picture as requests name it. */
+SOC_REQUEST_IMAGE requestImage(const SAL_FRAME_BUF &frame, u32 frameNumber);
+
+/** Waits until the framework has let go of an accepted package. */
+void awaitRelease(const QRN_INPUT_PACKAGE &package);
+
+} // namespace dsp
