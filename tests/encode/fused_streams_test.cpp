@@ -6,6 +6,7 @@
 #include "encode/venc_drv.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
+#include "vproc/fusion/eif_mod.h"
 
 namespace {
 
@@ -44,7 +45,6 @@ protected:
         ENCODER_PARAM param = {};
         param.resolution = GetParam() == 108 ? ENCODER_RES_720X1280 : ENCODER_RES_1280X720;
         EXPECT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
-        EXPECT_EQ(host.send(HOST_CMD_START_ENCODE), 0);
     }
 
     /** Whether the stream shows this, once the pictures that are under way have come. */
@@ -91,11 +91,13 @@ protected:
 
 TEST_P(FusedStream, HasTheInfraredCamerasDetailAndTheVisibleOnesColours)
 {
-    EXPECT_TRUE(shows(Live));
     board::setFusionStatus(0, 2);
     EXPECT_EQ(enable(1), 0);
     ASSERT_TRUE(changesTo(Fused));
+    // On boards with frame distribution the stream now lends its channel to fusion.
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE), 0);
     EXPECT_TRUE(shows(Fused));
+    EXPECT_TRUE(waitUntil([] { return !gEifMod.visibleChannel; }));
 
     board::setFusionStatus(0, 0);
     ASSERT_TRUE(changesTo(Live));
@@ -104,6 +106,8 @@ TEST_P(FusedStream, HasTheInfraredCamerasDetailAndTheVisibleOnesColours)
 
 TEST_P(FusedStream, GoesOnWhateverEndsFusion)
 {
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE), 0);
+    EXPECT_TRUE(shows(Live));
     board::setFusionStatus(0, 2);
     EXPECT_EQ(enable(1), 0);
     ASSERT_TRUE(changesTo(Fused));

@@ -2,7 +2,6 @@
 // parking to its waking the record is the caller's.
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <mutex>
 
@@ -56,7 +55,7 @@ struct EIF_MOD_PRM {
     EIF_RING_SLOT ring[EIF_RING_SLOTS];
     std::atomic<u32> current; // slot that is written next
 
-    std::atomic<u32> shift; // in pixels, of the face's distance
+    std::atomic<i32> shift; // in pixels, of the face's distance
     std::atomic<u32> timeStat;
     std::atomic<u32> saveData;
     u32 savedCount;
@@ -122,7 +121,7 @@ void endFusionJobs();
 /** The size in which both cameras' pictures come to fusion. */
 CAPT_RECT_SIZE fusedSize(const VIDEO_MATRIX_INFO &source);
 
-/** Sharpness of the visible camera, where fusion changes it. */
+/** Sets a camera's sharpness, on boards where fusion changes it. */
 void sharpen(u32 camera, i32 level);
 
 } // namespace dsp
