@@ -44,11 +44,9 @@ struct Times {
     u64 filled = 0;
 };
 
-/** A client's slot; nullptr when it has none. Client 0 has the first one, which others may get. */
+/** A client's slot; nullptr when it has none. */
 ZORFLOW_CLIENT *findClient(ZORFLOW_DEV_INFO &dev, u32 cliId)
 {
-    if (cliId == 0)
-        return dev.clients[0].isUsed ? &dev.clients[0] : nullptr;
     auto client = std::ranges::find_if(dev.clients, [&](const ZORFLOW_CLIENT &other) {
         return other.isUsed && other.id == cliId;
     });
@@ -66,10 +64,8 @@ i32 takeBuffer(const ZORFLOW_DEV_INFO &dev, SAL_FRAME_BUF &buf)
 
 i32 Zorflow_drvGetCliChnResource(ZORFLOW_DEV_INFO &dev, u32 d, u32 cliId)
 {
-    ZORFLOW_CLIENT *client = dev.clients;
-    if (cliId != 0)
-        client = std::ranges::find_if(dev.clients,
-                                      [](const ZORFLOW_CLIENT &other) { return !other.isUsed; });
+    ZORFLOW_CLIENT *client = std::ranges::find_if(
+        dev.clients, [](const ZORFLOW_CLIENT &other) { return !other.isUsed; });
     if (client == std::end(dev.clients)) {
         LOG_ERROR("Zorflow(devChn %d): Get Idle Client Channel Resource Failed! i = %d > %d", d,
                   ZORFLOW_CLIENT_MAX, ZORFLOW_CLIENT_MAX);

@@ -165,7 +165,16 @@ TEST_F(Lending, ClientsHavePicturesOfTheirOwn)
     EXPECT_NE(first.paddr[0], second.paddr[0]);
     EXPECT_EQ(FUN_HOST_CMD_ZORFLOW_PUT_YUV(7, 0, &second), 0);
     EXPECT_EQ(FUN_HOST_CMD_ZORFLOW_GET_YUV(8, 0, &second), -1) << "no such client";
+
+    // One that leaves and comes back finds its place taken, and gets another one.
+    EXPECT_EQ(Zorflow_drvDeInit(0), 0);
+    EXPECT_EQ(Zorflow_drvInit(8), 0);
+    EXPECT_EQ(Zorflow_drvInit(0), 0);
+    EXPECT_EQ(FUN_HOST_CMD_ZORFLOW_GET_YUV(8, 0, &second), 0);
+    EXPECT_EQ(FUN_HOST_CMD_ZORFLOW_GET_YUV(0, 0, &first), 0);
+    EXPECT_NE(first.paddr[0], second.paddr[0]);
     EXPECT_EQ(Zorflow_drvDeInit(7), 0);
+    EXPECT_EQ(Zorflow_drvDeInit(8), 0);
     EXPECT_EQ(board::memoryUse().blocks, before.blocks);
 
     // After the last one the cameras' channels are free, and everything can begin again.
