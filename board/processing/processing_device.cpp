@@ -8,6 +8,7 @@
 #include "board/memory/blocks.h"
 #include "board/memory/clock.h"
 #include "board/processing/binding.h"
+#include "board/processing/warp.h"
 #include "board/video/decoded.h"
 
 namespace board {
@@ -296,8 +297,12 @@ bool ProcessingDevice::push(const SOC_VIDEO_FRAME &frame)
                    : std::nullopt;
     if (!to)
         return false;
-    PictureMap(from->width, from->height).draw(*from, *to);
-    std::lock_guard guard(lock_);
+    std::unique_lock guard(lock_);
+    auto config = setting<SOC_PROCESSING_CONFIG>(WHOLE_DEVICE, HD_VIDEOPROC_PARAM_DEV_CONFIG);
+    guard.unlock();
+    if (!warp(config, *from, *to))
+        PictureMap(from->width, from->height).draw(*from, *to);
+    guard.lock();
     waiting_.push_back({++pushed_, share(copy)});
     if (waiting_.size() > waitingPictures)
         waiting_.pop_front();

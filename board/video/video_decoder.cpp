@@ -118,7 +118,8 @@ private:
     std::mutex lock_;
     bool isOpen_ = false;
     u32 codec_ = SOC_CODEC_JPEG;
-    std::vector<u8> parameterSets_; // for the first frame after the next start
+    std::vector<u8> parameterSets_; // for the next start
+    std::vector<u8> inFront_;       // of the next frame
     std::unique_ptr<Decoder> decoder_;
     bool isRunning_ = false;
     u64 pictures_ = 0;
@@ -162,8 +163,10 @@ i32 DecoderPath::start()
     std::lock_guard guard(lock_);
     if (!isOpen_)
         return refused;
-    if (!isRunning_ && codec_ != SOC_CODEC_JPEG)
+    if (!isRunning_ && codec_ != SOC_CODEC_JPEG) {
         decoder_ = codecs().makeDecoder(codec_ == SOC_CODEC_H264 ? Codec::H264 : Codec::H265);
+        inFront_ = std::exchange(parameterSets_, {});
+    }
     isRunning_ = true;
     return 0;
 }
@@ -199,7 +202,7 @@ i32 DecoderPath::pushToDevice(std::span<const u8> data, u64 timeUs)
         return 0;
     }
 
-    std::vector<u8> withSets = std::exchange(parameterSets_, {});
+    std::vector<u8> withSets = std::exchange(inFront_, {});
     if (!withSets.empty()) {
         withSets.insert(withSets.end(), data.begin(), data.end());
         data = withSets;

@@ -41,7 +41,7 @@ std::vector<test::DecodedPicture> EncoderHost::pictures(u32 chan, u32 stream, u3
 std::vector<u32> timesIn(const std::vector<test::DecodedPicture> &pictures)
 {
     std::vector<u32> times;
-    for (const auto &[width, height, pts, luma] : pictures)
+    for (const auto &[width, height, pts, luma, blue] : pictures)
         times.push_back(board::shownTime(luma.data(), width, height, width));
     return times;
 }

@@ -52,7 +52,7 @@ std::vector<board::FoundFace> facesIn(std::span<const u8> jpeg)
                                                 VIDEO_ENC_TYPE_MJPEG);
     if (pictures.size() != 1)
         return {};
-    auto &[width, height, pts, luma] = pictures[0];
+    auto &[width, height, pts, luma, blue] = pictures[0];
     return board::findFaces({luma.data(), width, height, width, 1});
 }
 

@@ -151,7 +151,7 @@ std::vector<board::FoundFace> facesIn(const std::vector<u8> &jpeg)
     auto pictures = test::streamReader().decode({{true, 0, 0, jpeg}}, VIDEO_ENC_TYPE_MJPEG);
     if (pictures.size() != 1)
         return {};
-    auto &[width, height, pts, luma] = pictures[0];
+    auto &[width, height, pts, luma, blue] = pictures[0];
     return board::findFaces({luma.data(), width, height, width, 1});
 }
 

@@ -233,11 +233,16 @@ public:
                 test::DecodedPicture picture = {static_cast<u32>(frame->width),
                                                 static_cast<u32>(frame->height),
                                                 frame->pts,
+                                                {},
                                                 {}};
                 picture.luma.reserve(static_cast<size_t>(frame->width) * frame->height);
                 for (int row = 0; row < frame->height; row++) {
                     const u8 *line = frame->data[0] + row * frame->linesize[0];
                     picture.luma.insert(picture.luma.end(), line, line + frame->width);
+                }
+                for (int row = 0; frame->data[1] && row < frame->height / 2; row++) {
+                    const u8 *line = frame->data[1] + row * frame->linesize[1];
+                    picture.blue.insert(picture.blue.end(), line, line + frame->width / 2);
                 }
                 pictures.push_back(std::move(picture));
             }

@@ -21,6 +21,7 @@ struct DecodedPicture {
     u32 height;
     i64 pts;
     std::vector<u8> luma; // rows without padding
+    std::vector<u8> blue; // the first chroma plane, of half the width and height
 };
 
 /** A BMP file, top row first. */
