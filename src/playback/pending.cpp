@@ -5,8 +5,6 @@
 #include "playback/convert/video_headers.h"
 #include "playback/demux/demux.h"
 #include "playback/demux/iso_demux.h"
-#include "playback/demux/mpeg2_demux.h"
-#include "playback/demux/rtp_demux.h"
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 
@@ -18,15 +16,6 @@ LOG_SOURCE("DSP", "pending");
     {                                                                                              \
         return result;                                                                             \
     }
-
-// --- RTP and MPEG-2 demultiplexers ---------------------------------------------------------------
-
-ANSWERS(RTPDEMUX_OK, RTPDemux_GetMemSize, RTPDEMUX_PARAM *)
-ANSWERS(RTPDEMUX_OK, RTPDemux_Create, RTPDEMUX_PARAM *, void **)
-ANSWERS(RTPDEMUX_BAD_PACKET, RTPDemux_Process, RTPDEMUX_PROC_PARAM *, void *)
-ANSWERS(MPEG2DEMUX_OK, MPEG2Demux_GetMemSize, MPEG2DEMUX_PARAM *)
-ANSWERS(MPEG2DEMUX_OK, MPEG2Demux_Create, MPEG2DEMUX_PARAM *, void **)
-ANSWERS(MPEG2DEMUX_SKIPPED, MPEG2Demux_Process, MPEG2DEMUX_PROC_PARAM *, void *)
 
 // --- MP4 films -----------------------------------------------------------------------------------
 

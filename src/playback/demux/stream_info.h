@@ -2,7 +2,21 @@
 // on. The bytes are those of pack/descriptor.h.
 #pragma once
 
+#include <span>
+
 #include "dsp/types.h"
+
+enum DSC_TAG : u32 {
+    DSC_TAG_BASIC = 0x40,
+    DSC_TAG_DEVICE = 0x41,
+    DSC_TAG_VIDEO = 0x42,
+    DSC_TAG_AUDIO = 0x43,
+    DSC_TAG_CLIP = 0x44,
+    DSC_TAG_STREAM = 0x45,
+    DSC_TAG_ENCRYPT = 0x80,
+};
+
+enum DSC_PRESENT : u32 { DSC_SEEN = 1 }; // of DSC_STREAM_INFO::present
 
 enum DSC_VIDEO_FLAGS : u32 { DSC_HAS_CLIP = 4 }; // of DSC_VIDEO_INFO::flags
 
@@ -15,7 +29,7 @@ struct DSC_STREAM_INFO {
     u32 system;
     i32 timeZone; // minutes
     i32 marker;
-    u32 present; // bit 0: there have been descriptors
+    u32 present; // DSC_PRESENT
     u32 year;
     u32 month;
     u32 day;
@@ -82,3 +96,10 @@ u32 rtp_parse_descriptor_area(const u8 *area, u32 length, DSC_STREAM_INFO *strea
 u32 mpeg2_parse_descriptor_area(const u8 *area, u32 length, DSC_STREAM_INFO *stream,
                                 DSC_VIDEO_INFO *video, DSC_AUDIO_INFO *audio);
 }
+
+namespace dsp {
+
+/** Three bytes: 0xFF, flags, number and count of the packets. */
+MFI_INFO readMfiTrailer(std::span<const u8> trailer);
+
+} // namespace dsp
