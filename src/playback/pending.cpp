@@ -4,7 +4,6 @@
 #include "playback/convert/rtp_to_ps.h"
 #include "playback/convert/video_headers.h"
 #include "playback/demux/demux.h"
-#include "playback/demux/iso_demux.h"
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 
@@ -16,13 +15,6 @@ LOG_SOURCE("DSP", "pending");
     {                                                                                              \
         return result;                                                                             \
     }
-
-// --- MP4 films -----------------------------------------------------------------------------------
-
-ANSWERS(ISODEMUX_OK, ISODemux_GetMemSize, ISODEMUX_PARAM *)
-ANSWERS(ISODEMUX_OK, ISODemux_Create, ISODEMUX_PARAM *, void **)
-ANSWERS(ISODEMUX_ERR_UNSUPPORT, ISODemux_Process, ISODEMUX_PROCESS_PARAM *, void *)
-ANSWERS(ISODEMUX_OK, ISODemux_Destroy, void *)
 
 // --- Headers and converters ----------------------------------------------------------------------
 

@@ -6,26 +6,37 @@
 
 #include <cstdio>
 #include <cstdlib>
+#include <memory>
+
+#include "tests/support/clip.h"
 
 namespace test {
 namespace {
 
-StreamReader &load()
+void *findFunction(const char *name)
 {
     void *library = dlopen(TEST_READER, RTLD_NOW);
     if (!library) {
         fprintf(stderr, "no stream reader: %s\n", dlerror());
         abort();
     }
-    return *reinterpret_cast<StreamReader *(*)()>(dlsym(library, "makeStreamReader"))();
+    return dlsym(library, name);
 }
 
 } // namespace
 
 StreamReader &streamReader()
 {
-    static StreamReader &reader = load();
+    static StreamReader &reader =
+        *reinterpret_cast<StreamReader *(*)()>(findFunction("makeStreamReader"))();
     return reader;
+}
+
+Clip makeClip(VIDEO_ENC_TYPE codec)
+{
+    const std::unique_ptr<Clip> clip(
+        reinterpret_cast<Clip *(*)(VIDEO_ENC_TYPE)>(findFunction("makeTestClip"))(codec));
+    return std::move(*clip);
 }
 
 std::vector<u8> joinPackets(const std::vector<StreamPacket> &packets, bool isVideo)

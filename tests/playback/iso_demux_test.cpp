@@ -1,0 +1,340 @@
+// MP4 films of an ordinary encoder come back as the frames that went in, from files and from
+// streams that arrive in pieces.
+#include "playback/demux/iso_demux.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <fstream>
+
+#include "tests/support/clip.h"
+#include "tests/support/packer.h"
+
+namespace {
+
+struct Frame {
+    u32 type;
+    u32 time;
+    Bytes data;
+};
+
+struct Played {
+    std::vector<Frame> pictures;
+    std::vector<Frame> sounds;
+    std::vector<u32> failures;
+
+    void add(const ISODEMUX_OUTPUT &output)
+    {
+        (output.output_type == ISO_AUDIO_AAC ? sounds : pictures)
+            .push_back({output.output_type, output.time_stamp,
+                        Bytes(output.data, output.data + output.dataLen)});
+    }
+};
+
+/** An instance in memory of its own size, so that the sanitizers see its end. */
+class Demux {
+public:
+    explicit Demux(const char *path = nullptr)
+    {
+        param_.mode = path ? ISODEMUX_INPUT_FILE : ISODEMUX_INPUT_NET;
+        param_.path = path;
+        status = ISODemux_GetMemSize(&param_);
+        if (status == ISODEMUX_OK)
+            create();
+    }
+    ~Demux()
+    {
+        if (handle_)
+            ISODemux_Destroy(handle_);
+        free(param_.mem);
+    }
+    void create()
+    {
+        free(param_.mem);
+        param_.mem = malloc(param_.mem_size);
+        status = ISODemux_Create(&param_, &handle_);
+    }
+    u32 process(ISODEMUX_PROCESS_PARAM &param) { return ISODemux_Process(&param, handle_); }
+
+    u32 status = 0;
+
+private:
+    ISODEMUX_PARAM param_ = {};
+    void *handle_ = nullptr;
+};
+
+/** As the host's ring is read: up to `window` bytes at a time, what is left comes again. */
+Played playStream(const Bytes &stream, size_t window)
+{
+    Demux demux;
+    Played played;
+    size_t position = 0;
+    size_t given = 0;
+    u32 idle = 0;
+    while (idle < 3) {
+        given = std::min(given + window, stream.size() - position);
+        Bytes bytes(stream.begin() + static_cast<long>(position),
+                    stream.begin() + static_cast<long>(position + given));
+        bytes.reserve(1);
+        ISODEMUX_PROCESS_PARAM param = {};
+        param.data = bytes.data();
+        param.length = static_cast<u32>(given);
+        const u32 status = demux.process(param);
+        EXPECT_LE(param.remaining, given);
+        const size_t used = given - param.remaining;
+        position += used;
+        given = param.remaining;
+        if (status == ISODEMUX_OK && param.output)
+            played.add(*param.output);
+        else if (status == ISODEMUX_END)
+            demux.create();
+        else if (status >= ISODEMUX_ERR_PARAM)
+            played.failures.push_back(status);
+        idle = used == 0 && !param.output && position + given == stream.size() ? idle + 1 : 0;
+    }
+    return played;
+}
+
+Played playFile(const Bytes &film)
+{
+    char path[] = "/tmp/film_XXXXXX";
+    close(mkstemp(path));
+    std::ofstream(path, std::ios::binary)
+        .write(reinterpret_cast<const char *>(film.data()), static_cast<long>(film.size()));
+    Played played;
+    Demux demux(path);
+    unlink(path);
+    Bytes buffer(100'000);
+    ISODEMUX_PROCESS_PARAM param = {};
+    param.data = buffer.data();
+    param.length = static_cast<u32>(buffer.size());
+    while (demux.status == ISODEMUX_OK && (demux.status = demux.process(param)) == ISODEMUX_OK)
+        if (param.output)
+            played.add(*param.output);
+    played.failures.push_back(demux.status);
+    return played;
+}
+
+void expectClip(const Played &played, const test::Clip &clip, u32 codec)
+{
+    ASSERT_EQ(played.pictures.size(), clip.pictures.size());
+    for (u32 i = 0; i < clip.pictures.size(); i++) {
+        EXPECT_EQ(played.pictures[i].type, codec);
+        EXPECT_EQ(played.pictures[i].time, i * 1000 / test::clipPictureRate);
+        EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
+    }
+    ASSERT_EQ(played.sounds.size(), clip.sounds.size());
+    for (u32 i = 0; i < clip.sounds.size(); i++) {
+        const Bytes &data = played.sounds[i].data;
+        ASSERT_EQ(data.size(), clip.sounds[i].size() + 7);
+        EXPECT_TRUE(std::equal(data.begin() + 7, data.end(), clip.sounds[i].begin()));
+        const u32 length = (data[3] & 3) << 11 | data[4] << 3 | data[5] >> 5;
+        EXPECT_EQ(length, data.size());
+    }
+}
+
+TEST(IsoDemux, GivesEveryFrameOfEachKindOfFilm)
+{
+    for (VIDEO_ENC_TYPE type : {VIDEO_ENC_TYPE_H264, VIDEO_ENC_TYPE_H265}) {
+        const test::Clip clip = test::makeClip(type);
+        const u32 codec = type == VIDEO_ENC_TYPE_H265 ? ISO_VIDEO_H265 : ISO_VIDEO_H264;
+        SCOPED_TRACE(codec);
+        expectClip(playFile(clip.film), clip, codec);
+        for (size_t window : {300, 5000, 1 << 20}) {
+            SCOPED_TRACE(window);
+            expectClip(playStream(clip.film, window), clip, codec);
+            expectClip(playStream(clip.fragmentedFilm, window), clip, codec);
+        }
+    }
+}
+
+/** Where the name of a box stands. */
+size_t find(const Bytes &film, const char *name, size_t from = 0)
+{
+    return static_cast<size_t>(
+        std::search(film.begin() + static_cast<long>(from), film.end(), name, name + 4) -
+        film.begin());
+}
+
+const test::Clip &h264Clip()
+{
+    static const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    return clip;
+}
+
+TEST(IsoDemux, PassesOverWhatIsNotRead)
+{
+    const test::Clip &clip = h264Clip();
+    Bytes film = clip.film;
+    memcpy(&film[find(film, "soun")], "meta", 4);
+    for (size_t window : {300, 1 << 20}) {
+        const Played played = playStream(film, window);
+        EXPECT_TRUE(played.failures.empty());
+        EXPECT_TRUE(played.sounds.empty());
+        ASSERT_EQ(played.pictures.size(), clip.pictures.size());
+        for (u32 i = 0; i < clip.pictures.size(); i++)
+            EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
+    }
+}
+
+TEST(IsoDemux, OneFilmFollowsAnother)
+{
+    const test::Clip &clip = h264Clip();
+    const Bytes films =
+        join({clip.fragmentedFilm, clip.film, clip.film, clip.fragmentedFilm, clip.film});
+    const Played played = playStream(films, 4000);
+    EXPECT_TRUE(played.failures.empty());
+    ASSERT_EQ(played.pictures.size(), 5 * clip.pictures.size());
+    for (u32 i = 0; i < played.pictures.size(); i++)
+        EXPECT_TRUE(played.pictures[i].data == clip.pictures[i % clip.pictures.size()]) << i;
+    EXPECT_EQ(played.sounds.size(), 5 * clip.sounds.size());
+}
+
+/** A recording of the device: each byte of its sound counts as a sample. */
+TEST(IsoDemux, GivesSoundOfRecordingsChunkByChunk)
+{
+    Packer packer(MUX_MP4);
+    const Bytes sps = makeUnit({0x67}, 40), pps = makeUnit({0x68}, 12);
+    Bytes media;
+    std::vector<Bytes> pictures, sounds;
+    for (u32 i = 0; i < 20; i++) {
+        const Bytes slice = makeUnit({u8(i % 10 ? 0x41 : 0x65)}, 300 + i);
+        const Bytes picture =
+            packer.pack(i % 10 ? packer.frame(slice, 1000 + 40 * i)
+                               : packer.keyFrame({}, sps, pps, slice, 1000 + 40 * i));
+        sounds.push_back(Bytes(320, u8(i)));
+        MUX_IN_DATA_BUFF sound = packer.frame(sounds.back(), 1000 + 40 * i);
+        sound.bVideo = 0;
+        sound.uiFrameType = 4;
+        sound.uiAudioType = AUDIO_ENC_TYPE_G711A;
+        sound.uiSampleRate = 8000;
+        media = join({media, picture, packer.pack(sound)});
+        pictures.push_back(i % 10 ? slice : join({sps, pps, slice}));
+    }
+    Bytes index(100'000);
+    MUX_OUT_INFO info = {packer.last.uiChan, index.data(), static_cast<u32>(index.size()), 0};
+    ASSERT_EQ(MuxControl(MUX_OutInfo, &info, nullptr), 0);
+    index.resize(info.outLen);
+
+    const Bytes film = join({index, media});
+    for (const Played &played : {playStream(film, 1000), playFile(film)}) {
+        std::vector<Frame> foundSounds, foundPictures;
+        for (const Frame &frame : played.pictures)
+            (frame.type == ISO_AUDIO_G711A ? foundSounds : foundPictures).push_back(frame);
+        ASSERT_EQ(foundPictures.size(), pictures.size());
+        ASSERT_EQ(foundSounds.size(), sounds.size());
+        for (u32 i = 0; i < pictures.size(); i++) {
+            // A file's frames keep their own parameter sets behind those of the index.
+            const Bytes &picture = foundPictures[i].data;
+            ASSERT_GE(picture.size(), pictures[i].size());
+            EXPECT_TRUE(std::equal(pictures[i].rbegin(), pictures[i].rend(), picture.rbegin()));
+            EXPECT_TRUE(foundSounds[i].data == sounds[i]) << i;
+            EXPECT_NEAR(foundPictures[i].time, 40 * i, 1);
+            EXPECT_NEAR(foundSounds[i].time, 40 * (i + 1), 1);
+        }
+    }
+}
+
+TEST(IsoDemux, GoesToTheNearestKeyFrame)
+{
+    const test::Clip &clip = h264Clip();
+    struct Case {
+        u32 mode;
+        u32 target;
+        u32 picture;
+    };
+    for (Case each :
+         {Case{ISODEMUX_LOCATE_BY_TIME, 0, 0}, Case{ISODEMUX_LOCATE_BY_TIME, 333, 0},
+          Case{ISODEMUX_LOCATE_BY_TIME, 334, 10}, Case{ISODEMUX_LOCATE_BY_TIME, 99'999, 20},
+          Case{ISODEMUX_LOCATE_BY_NUM, 7, 7}}) {
+        SCOPED_TRACE(each.target);
+        ISODEMUX_PROCESS_PARAM param = {};
+        param.locateMode = each.mode;
+        param.locateNum = param.locateTime = each.target;
+
+        // In a stream the host is told from where it has to send.
+        Demux demux;
+        Bytes film = clip.film;
+        ISODEMUX_PROCESS_PARAM begin = {};
+        begin.data = film.data();
+        begin.length = static_cast<u32>(film.size());
+        ASSERT_EQ(demux.process(begin), ISODEMUX_OK);
+        EXPECT_EQ(begin.isMediaReached, 1U);
+        ASSERT_EQ(demux.process(param), ISODEMUX_OK);
+        ASSERT_TRUE(param.output);
+        EXPECT_EQ(param.output->dataLen, 0U);
+        const u64 offset = param.output->fileOffset;
+        ASSERT_LT(offset, film.size());
+        param.locateMode = ISODEMUX_LOCATE_NONE;
+        param.data = film.data() + offset;
+        param.length = static_cast<u32>(film.size() - offset);
+        ASSERT_EQ(demux.process(param), ISODEMUX_OK);
+        Played played;
+        played.add(*param.output);
+        ASSERT_EQ(played.pictures.size(), 1U);
+        EXPECT_TRUE(played.pictures[0].data == clip.pictures[each.picture]);
+
+        // Sound goes along.
+        while (param.length = param.remaining, param.data = &film.back() + 1 - param.length,
+               demux.process(param) == ISODEMUX_OK)
+            played.add(*param.output);
+        EXPECT_EQ(played.pictures.size(), clip.pictures.size() - each.picture);
+        ASSERT_FALSE(played.sounds.empty());
+        EXPECT_NEAR(played.sounds[0].time, played.pictures[0].time, 140);
+    }
+}
+
+// --- Damage: nothing is read or written beside the buffers, no call hangs, the next film plays ---
+
+void expectNextFilm(const Bytes &damaged)
+{
+    const test::Clip &clip = h264Clip();
+    const Played played = playStream(join({damaged, clip.film}), 1 << 20);
+    ASSERT_GE(played.pictures.size(), clip.pictures.size());
+    EXPECT_TRUE(played.pictures.back().data == clip.pictures.back());
+}
+
+TEST(IsoDemux, SurvivesAnIndexCutAnywhere)
+{
+    const Bytes &film = h264Clip().film;
+    const auto index = film.begin() + static_cast<long>(find(film, "moov")) - 4;
+    const u32 length = static_cast<u32>(find(film, "mdat") - find(film, "moov"));
+    for (u32 cut = 8; cut < length; cut++) {
+        SCOPED_TRACE(cut);
+        Bytes shorter(film.begin(), index + cut);
+        u8 *size = &shorter[shorter.size() - cut];
+        size[2] = static_cast<u8>(cut >> 8);
+        size[3] = static_cast<u8>(cut);
+        expectNextFilm(shorter);
+        if (cut % 16 == 0)
+            playFile(shorter);
+    }
+}
+
+TEST(IsoDemux, SurvivesDamagedFilms)
+{
+    const test::Clip &clip = h264Clip();
+    std::minstd_rand random(1);
+    for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
+        const size_t indexStart = find(*film, "moov") + 4;
+        const size_t indexEnd = find(*film, "mdat") + 4;
+        for (u32 i = 0; i < 300; i++) {
+            SCOPED_TRACE(i);
+            Bytes damaged = *film;
+            const size_t at = indexStart + random() % (indexEnd - indexStart - 4);
+            if (i % 3 == 0)
+                std::fill_n(damaged.begin() + static_cast<long>(at), 4, u8(0xFF));
+            else if (i % 3 == 1)
+                std::fill_n(damaged.begin() + static_cast<long>(at), 4, u8(0));
+            else
+                damaged[at] ^= 1 << random() % 8;
+            expectNextFilm(damaged);
+            if (i % 4 == 0)
+                playFile(damaged);
+        }
+    }
+}
+
+} // namespace
