@@ -204,7 +204,7 @@ void saveStream(const VDEC_DEMUX_OBJ &obj, u32 end)
     snprintf(path, sizeof(path), "%sRTP_PS_chn%d.rtp", dsp::dataFolder, obj.chan);
     LOG_INFO("saving %s...... ", path);
     const u8 *data = obj.ring->pVirtAddr;
-    const u32 start = obj.ring->rIdx;
+    const u32 start = std::min(obj.ring->rIdx, obj.bufLen); // the host can change it
     const bool isWrapped = end < start;
     const u32 first = (isWrapped ? obj.bufLen : end) - start;
     if (SAL_WriteFile(path, data + start, first) != 0 ||

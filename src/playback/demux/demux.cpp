@@ -74,6 +74,8 @@ i32 Dem_SetOrgBuf(const DEM_BUF_PRM *prm)
     std::lock_guard guard(chn->lock);
     chn->orgBufAddr = prm->addr;
     chn->orgBufLen = prm->length;
+    if (chn->readIdx >= prm->length)
+        chn->readIdx = 0;
     return 0;
 }
 
