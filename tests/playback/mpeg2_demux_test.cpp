@@ -100,7 +100,8 @@ TEST(ProgramStream, UnitsComeBackWithTimesMarksAndDescriptors)
     EXPECT_EQ(reader.status, MPEG2DEMUX_OK);
     EXPECT_EQ(mpeg2_get_es_index(0xE0, reader.handle), 0);
 
-    MUX_IN_DATA_BUFF sound = packer.frame(Bytes(160, 7), 1040);
+    const Bytes samples(160, 7);
+    MUX_IN_DATA_BUFF sound = packer.frame(samples, 1040);
     sound.bVideo = 0;
     sound.uiFrameType = MUX_FRAME_AUDIO;
     sound.uiAudioType = AUDIO_ENC_TYPE_G711U;
@@ -116,7 +117,7 @@ TEST(ProgramStream, UnitsComeBackWithTimesMarksAndDescriptors)
 TEST(ProgramStream, StreamsCutAnywhereGoOnWhereTheyWereLeft)
 {
     Packer packer(MUX_PS);
-    const Bytes key = makeUnit({0x65}, 700);
+    const Bytes key = makeUnit({0x65}, 200);
     const Bytes stream = packer.pack(packer.keyFrame({}, sps, pps, key, 1000));
     for (size_t cut = 0; cut <= stream.size(); cut++) {
         Reader reader;

@@ -156,6 +156,23 @@ TEST(RtpDemux, PiecesTellTimeFrameEndAndDescriptors)
     EXPECT_EQ(reader.status, RTPDEMUX_OK);
 }
 
+TEST(RtpDemux, PrivateRecordsComeWithoutTheirHead)
+{
+    Bytes block = makeUnit({}, 400);
+    const u8 head[] = {0, 7, 0, 99}; // type and words behind it
+    std::copy(std::begin(head), std::end(head), block.begin());
+    Packer packer(MUX_RTP);
+    MUX_IN_DATA_BUFF in = packer.frame(block, 1000);
+    in.bVideo = 0;
+    in.uiFrameType = MUX_FRAME_PRIVATE;
+    Reader reader;
+    const Bytes stream = packer.pack(in);
+    const RTPDEMUX_OUTPUT *piece = reader.read(stream.data(), stream.size());
+    ASSERT_NE(piece, nullptr);
+    EXPECT_EQ(piece->output_type, RTP_PRIVATE);
+    EXPECT_EQ(bytesOf(*piece), Bytes(block.begin() + 4, block.end()));
+}
+
 // A unit's type cannot be read from its data then.
 TEST(RtpDemux, EncipheredUnitsTellTheirType)
 {
@@ -218,6 +235,7 @@ TEST(RtpDemux, PacketsOfEachPayloadFormat)
     for (const auto &[name, payloadType, codec, payload, piece, packing, flags] : cases) {
         Reader reader;
         reader.codec = codec;
+        reader.readPacket(packetOf(96, 6, {0x78})); // whose packing must not stay
         const RTPDEMUX_OUTPUT *output = reader.readPacket(packetOf(payloadType, 7, payload));
         EXPECT_EQ(output ? bytesOf(*output) : none, piece) << name;
         if (output) {

@@ -58,8 +58,8 @@ struct RTPDEMUX_PARAM {
 static_assert(sizeof(RTPDEMUX_PARAM) == 180);
 
 /**
- * The packet before the one that has told the codec: then its parameter set is here and has not
- * been handed out. Who has taken it sets lastLen and isPending to 0.
+ * The packet before the one that has told the codec, with a parameter set that may not have been
+ * handed out. Valid as long as the piece. Who has taken it sets lastLen and isPending to 0.
  */
 struct RTP_HELD_UNIT {
     u8 *last;
@@ -82,7 +82,7 @@ struct RTPDEMUX_OUTPUT {
     RTP_HELD_UNIT *heldUnit;
     u8 *output_buf;
     u32 output_len;
-    u32 packet_type; // RTP_PACKING
+    u32 packet_type; // RTP_PACKING, 0 for whole units
     u32 output_type; // RTP_CODEC
     u32 time_stamp;
     u32 nal_start;

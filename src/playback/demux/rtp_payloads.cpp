@@ -138,6 +138,7 @@ u32 RtpDemuxer::detectCodec(Payload payload)
     const u32 type = h264Type(payload[0]);
     std::swap(held_.last, held_.current);
     held_.lastLen = std::exchange(held_.currentLen, 0);
+    held_.isPending = 0;
     if (type == h264Sps || h265BaseType(payload[0]) == h265Vps) {
         memcpy(held_.current, payload.data(), payload.size());
         held_.currentLen = static_cast<u32>(payload.size());
@@ -179,6 +180,7 @@ bool RtpDemuxer::takeFilm(Payload payload)
     if (codec_ != RTP_VIDEO_H264 && codec_ != RTP_VIDEO_H265)
         return false;
     track_->codec = codec_;
+    track_->packing = 0;
     return codec_ == RTP_VIDEO_H264 ? takeH264(payload) : takeH265(payload);
 }
 
