@@ -3,7 +3,6 @@
 #include "playback/convert/ps_to_rtp.h"
 #include "playback/convert/rtp_to_ps.h"
 #include "playback/convert/video_headers.h"
-#include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 
 LOG_SOURCE("DSP", "pending");
@@ -27,18 +26,3 @@ ANSWERS(PSTORTP_OK, PSTORTP_GetMemSize, PSTORTP_PARAM *)
 ANSWERS(PSTORTP_OK, PSTORTP_Create, PSTORTP_PARAM *, void **)
 ANSWERS(PSTORTP_OK, PSTORTP_SetOutBuf, u8 *, u32, void *)
 ANSWERS(PSTORTP_ERR_NULL, PSTORTP_Process, PSTORTP_PROC_PARAM *, void *)
-
-// --- Decoder -------------------------------------------------------------------------------------
-
-VDEC_DRV_STATUS g_stVdecDrvStatus;
-ACCEPTS(Vdec_drvCreate, u32)
-ACCEPTS(Vdec_drvDelete, u32)
-REFUSES(Vdec_drvStart, u32)
-ACCEPTS(Vdec_drvStop, u32)
-FINDS_NOTHING(Vdec_drvProc, u32, const SAL_FRAME_BUF *)
-ANSWERS(0, Vdec_drvOpenDecLog, u32)
-ANSWERS(0, DemPrintChnInfoCheckFlag, u32, u32)
-ANSWERS(0, DemSaveStreamCheckFlag, u32)
-FINDS_NOTHING(Vdec_drvAskCreateChn, u32, VDEC_CHAN_HANDLE **, const DUP_ASK_PRM *)
-FINDS_NOTHING(Vdec_drvAskDeleteChn, VDEC_CHAN_HANDLE *)
-HAS_NO_SHELL(Vdec_drvProcProcess, Vdec_drvHelpInfo, Vdec_tskGetFuncitonList)
