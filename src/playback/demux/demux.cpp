@@ -584,7 +584,7 @@ i32 dsp::Dem_GetErrCode(u32 demType, u32 status)
     if (table == std::end(tables))
         return DEM_ERR_CMD;
     const auto *row = std::ranges::find(table->rows, status, &Row::status);
-    const i32 result = row == std::end(table->rows) ? -1 : row->result;
+    const i32 result = row == std::end(table->rows) || row->result == 0 ? -1 : row->result;
     if (result == DEM_ERR_STREAM)
         LOG_INFO("RTPDemux_Process unkow streamType,ret =0x%x ", status);
     else if (result != DEM_ERR_NEED_DATA) // which comes all the time
