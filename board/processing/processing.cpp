@@ -177,7 +177,10 @@ i32 hd_videoproc_push_in_buf(u32 path, const SOC_VIDEO_FRAME *in, SOC_VIDEO_FRAM
     if (auto ordered = countCall("hd_videoproc_push_in_buf"))
         return *ordered;
     auto place = findPath(Unit::Processing, path);
-    if (!place || out || !processingDevice(place->device).push(*in))
+    if (!place)
+        return refused;
+    ProcessingDevice &device = processingDevice(place->device);
+    if (!(out ? device.draw(*in, out) : device.push(*in)))
         return refused;
     wakeWaits();
     return 0;

@@ -42,20 +42,21 @@ std::shared_ptr<const SOC_VIDEO_FRAME> share(const SOC_VIDEO_FRAME &frame)
             }};
 }
 
-/** A window is limited to its picture; one without area counts as off. */
-void cut(PictureMap &map, const SOC_PROCESSING_CROP &crop)
+/** A window is limited to its picture; one without area counts as off. What is left of the map. */
+Region cut(PictureMap &map, const SOC_PROCESSING_CROP &crop)
 {
     u32 x = std::min(crop.x, map.width());
     u32 y = std::min(crop.y, map.height());
     Region region = {x, y, std::min(crop.width, map.width() - x),
                      std::min(crop.height, map.height() - y)};
-    if (crop.mode && region.width && region.height)
-        map.crop(region);
+    if (!crop.mode || !region.width || !region.height)
+        return {0, 0, map.width(), map.height()};
+    map.crop(region);
+    return region;
 }
 
-void turnAndScale(PictureMap &map, const SOC_PROCESSING_OUTPUT &attributes)
+void scale(PictureMap &map, const SOC_PROCESSING_OUTPUT &attributes)
 {
-    map.turn(attributes.direction);
     if (attributes.width && attributes.height)
         map.scale(attributes.width, attributes.height);
 }
@@ -114,21 +115,29 @@ SOC_PROCESSING_OUTPUT ProcessingDevice::attributes(u32 output) const
                                                       : SOC_PROCESSING_EXTENDED_PARAM);
 }
 
-PictureMap ProcessingDevice::mapTo(u32 output, const SOC_VIDEO_FRAME &input) const
+/** The input picture as outputs 0 to 4 scale it. */
+PictureMap ProcessingDevice::mapUnscaled(u32 output, u32 width, u32 height) const
 {
     using Crop = SOC_PROCESSING_CROP;
-    PictureMap map(input.width, input.height);
+    PictureMap map(width, height);
     map.turn(setting<SOC_PROCESSING_INPUT>(WHOLE_DEVICE, SOC_PROCESSING_INPUT_PARAM).direction);
     cut(map, setting<Crop>(WHOLE_DEVICE, SOC_PROCESSING_INPUT_CROP_PARAM));
+    cut(map, setting<Crop>(output, SOC_PROCESSING_PATH_CROP_PARAM));
+    map.turn(attributes(output).direction);
+    return map;
+}
 
+PictureMap ProcessingDevice::mapTo(u32 output, const SOC_VIDEO_FRAME &input) const
+{
     bool isExtended = output >= SOC_PROCESSING_EXTENDED;
     u32 scaled = isExtended ? 0 : output;
-    cut(map, setting<Crop>(scaled, SOC_PROCESSING_PATH_CROP_PARAM));
-    turnAndScale(map, attributes(scaled));
-    cut(map, setting<Crop>(scaled, SOC_PROCESSING_OUTPUT_CROP_PARAM));
+    PictureMap map = mapUnscaled(scaled, input.width, input.height);
+    scale(map, attributes(scaled));
+    cut(map, setting<SOC_PROCESSING_CROP>(scaled, SOC_PROCESSING_OUTPUT_CROP_PARAM));
     if (isExtended) {
-        cut(map, setting<Crop>(output, SOC_PROCESSING_EXTENDED_CROP_PARAM));
-        turnAndScale(map, attributes(output));
+        cut(map, setting<SOC_PROCESSING_CROP>(output, SOC_PROCESSING_EXTENDED_CROP_PARAM));
+        map.turn(attributes(output).direction);
+        scale(map, attributes(output));
     }
     return map;
 }
@@ -248,6 +257,11 @@ i32 ProcessingDevice::pull(u32 output, SOC_VIDEO_FRAME &frame, i32 milliseconds)
         std::lock_guard guard(lock_);
         if (!pulled.isOpen || pulled.lentFrames >= mostLentFrames)
             return refused;
+        if (pulled.drawn) {
+            frame = *std::exchange(pulled.drawn, std::nullopt);
+            pulled.lentFrames += holdBlock(frame.block);
+            return 0;
+        }
     }
     bool isMade = waitFor(milliseconds, [&] {
         std::lock_guard guard(pulled.pulling);
@@ -287,6 +301,51 @@ bool ProcessingDevice::push(const SOC_VIDEO_FRAME &frame)
     waiting_.push_back({++pushed_, share(copy)});
     if (waiting_.size() > waitingPictures)
         waiting_.pop_front();
+    return true;
+}
+
+bool ProcessingDevice::drawOutput(u32 output, const SOC_VIDEO_FRAME &frame,
+                                  const SOC_VIDEO_FRAME &target)
+{
+    auto from = openPicture(frame);
+    auto to = target.phyAddr[0] ? openPicture(target) : std::nullopt;
+    if (!from || !to)
+        return false;
+    const SOC_PROCESSING_OUTPUT shown = attributes(output);
+    const auto [x, y, windowWidth, windowHeight] = shown.window;
+    const bool isScaled = shown.width && shown.height;
+    const Region window = {x, y, isScaled ? shown.width : windowWidth,
+                           isScaled ? shown.height : windowHeight};
+    if (!window.isInside(to->width, to->height))
+        return false;
+    if (window.width && window.height) {
+        PictureMap map = mapUnscaled(output, from->width, from->height);
+        map.scale(window.width, window.height);
+        const Region part =
+            cut(map, setting<SOC_PROCESSING_CROP>(output, SOC_PROCESSING_OUTPUT_CROP_PARAM));
+        map.draw(*from, *to, x + part.x, y + part.y);
+    }
+
+    const auto [backWidth, backHeight] = shown.background;
+    SOC_VIDEO_FRAME &drawn = outputs_[output].drawn.emplace(target);
+    drawn.next = nullptr;
+    drawn.width = std::min(backWidth ? backWidth : shown.width, to->width);
+    drawn.height = std::min(backHeight ? backHeight : shown.height, to->height);
+    drawn.frameCount = frame.frameCount;
+    drawn.timeUs = frame.timeUs;
+    return true;
+}
+
+bool ProcessingDevice::draw(const SOC_VIDEO_FRAME &frame, const SOC_VIDEO_FRAME *targets)
+{
+    std::lock_guard guard(lock_);
+    for (Output &output : outputs_)
+        output.drawn.reset();
+    for (u32 output = 0; targets && output < SOC_PROCESSING_EXTENDED; output++) {
+        if (outputs_[output].isRunning && !drawOutput(output, frame, *targets))
+            return false;
+        targets = targets->next;
+    }
     return true;
 }
 

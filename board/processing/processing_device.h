@@ -32,6 +32,9 @@ public:
     void release(u32 output, const SOC_VIDEO_FRAME &frame);
     bool push(const SOC_VIDEO_FRAME &frame);
 
+    /** Draws a pushed picture into the caller's frames: the n-th gets what output n shows. */
+    bool draw(const SOC_VIDEO_FRAME &frame, const SOC_VIDEO_FRAME *targets);
+
     /** The next picture of an output for the unit bound behind it. */
     bool give(u32 output, PicturePosition &position, const PictureWish &wish,
               SOC_VIDEO_FRAME &frame);
@@ -52,6 +55,7 @@ private:
         u64 startedAfter = 0; // pictures pushed before are not for it
         u32 alignment = 16;
         u32 lentFrames = 0;
+        std::optional<SOC_VIDEO_FRAME> drawn; // in the caller's memory, for the next pull
 
         std::mutex pulling; // of the rest
         PicturePosition position;
@@ -64,7 +68,9 @@ private:
         return settings_[holder].get<Record>(parameter);
     }
     SOC_PROCESSING_OUTPUT attributes(u32 output) const;
+    PictureMap mapUnscaled(u32 output, u32 width, u32 height) const;
     PictureMap mapTo(u32 output, const SOC_VIDEO_FRAME &input) const;
+    bool drawOutput(u32 output, const SOC_VIDEO_FRAME &frame, const SOC_VIDEO_FRAME &target);
     bool makeForPull(u32 output, SOC_VIDEO_FRAME &frame);
 
     InputPicture nextInput(const std::optional<PathPlace> &source, u64 after, const Filter &isDue);

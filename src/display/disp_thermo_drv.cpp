@@ -279,6 +279,7 @@ i32 setView(const DISP_DEV &dev, DISP_CHN &chn, const DISP_THERMO_PRM &prm)
     const SAL_CROP rects[] = {thermal, live};
     if (i32 result = vpe_halMergeProcInit(&merge, rects, canvas.width, canvas.height)) {
         LOG_ERROR("vpe_halMergeProcInit error !!!");
+        thermo.thermoEnable = 0; // the live picture goes on alone
         return result;
     }
     thermo.thermoEnable = 1;

@@ -2,8 +2,6 @@
 #include "system/pending.h"
 #include "playback/convert/ps_to_rtp.h"
 #include "playback/convert/rtp_to_ps.h"
-#include "playback/convert/video_headers.h"
-#include "playback/vdec_tsk.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -16,9 +14,6 @@ LOG_SOURCE("DSP", "pending");
 
 // --- Headers and converters ----------------------------------------------------------------------
 
-ANSWERS(0, seekVideoInfoAvc, const u8 *, u32, SEEK_VIDEO_INFO *)
-FINDS_NOTHING(OPENHEVC_GetPicSizeFromSPS, u8 *, i32, u32 *, u32 *)
-FINDS_NOTHING(JPEGDEC_Get_Image_Size, const u8 *, u32, u16 *)
 ANSWERS(RTPTOPS_OK, RTPTOPS_GetMemSize, RTPTOPS_PARAM *)
 ANSWERS(RTPTOPS_OK, RTPTOPS_Create, RTPTOPS_PARAM *, void **)
 ANSWERS(RTPTOPS_ERR_NULL, RTPTOPS_Process, void *, RTPTOPS_PROC_PARAM *)

@@ -26,9 +26,15 @@ struct VPE_MERGE_PRM {
 };
 
 extern "C" {
-/** Later calls only move the two windows. */
+/** Later calls move the two windows, and follow the display's size. */
 i32 vpe_halMergeProcInit(VPE_MERGE_PRM *merge, const SAL_CROP showRects[2], u32 dispWidth,
                          u32 dispHeight);
+/** Frees the merge's own frame; the devices stay for the next set-up. */
+i32 vpe_halMergeProcDeInit(VPE_MERGE_PRM *merge);
 i32 vpe_getMergeOutFrame(VPE_MERGE_PRM *merge, SAL_FRAME_BUF *outFrame);
 i32 vpe_putMergeOutFrame(VPE_MERGE_PRM *merge, SAL_FRAME_BUF *outFrame);
+
+// The steps of a set-up.
+i32 vpe_halMergeProcStart(VPE_MERGE_PRM *merge);
+i32 vpe_halMergeProcReset(VPE_PROC_PRM *const layers[], u32 n);
 }

@@ -104,7 +104,7 @@ TEST_P(Text, TheEngineGetsTheMiddleOfThePictureUpright)
         .paint(x + 128, y + 128, 256, 256, grey)
         .show();
     ASSERT_EQ(host.startCameras(), 0);
-    board::setResultFilter(look);
+    board::setResultFilter(&look);
     ASSERT_EQ(Ocr_tskInit(), 0);
     ASSERT_EQ(Ocr_CmdStart(0, nullptr), 0);
     EXPECT_TRUE(awaitSeen({{bright, bright, bright, bright}, grey})) << std::hex << lastSeen;
@@ -125,7 +125,7 @@ TEST(TextRecognition, ReadsThePicturesOfTheUsbCameraToo)
     ASSERT_EQ(host.start(), 0);
     ASSERT_EQ(host.startCameras(), 0);
     ASSERT_EQ(TestHost::send(HOST_CMD_USB_CAPT_START), 0);
-    board::setResultFilter(look);
+    board::setResultFilter(&look);
     ASSERT_EQ(Ocr_tskInit(), 0);
     OCR_PARAM usb = {OCR_SRC_USB};
     ASSERT_EQ(Ocr_CmdStart(0, &usb), 0);

@@ -322,4 +322,52 @@ TEST_F(BoardProcessing, AnswersAsCallersExpect)
     EXPECT_EQ(hd_videoproc_pull_out_buf(behindDecoder, frames, 0), -15);
 }
 
+TEST_F(BoardProcessing, DrawsIntoTheCallersMemory)
+{
+    SmallPicture small;
+    u32 paths[2] = {open(0, 0, 0), open(2, 0, 0)}; // output 1 stands
+    auto shown = [](u32 x, u32 y, u32 width, u32 height) {
+        return SOC_PROCESSING_OUTPUT{
+            .depth = 1, .window = {x, y, width, height}, .background = {32, 16}};
+    };
+    set(paths[0], shown(8, 4, 16, 8));
+    set(paths[1], shown(0, 0, 32, 16));
+    const SOC_PROCESSING_CROP lower = {1, 0, 0, 0, 8, 32, 8};
+    EXPECT_EQ(hd_videoproc_set(paths[1], SOC_PROCESSING_OUTPUT_CROP_PARAM, &lower), 0);
+
+    SOC_VIDEO_FRAME frames[3] = {};
+    board::Picture pictures[3];
+    for (u32 i = 0; i < 3; i++) {
+        pictures[i] = *board::makeFrame(frames[i], {34, 16, 0, 0});
+        for (u32 y = 0; y < 16; y++)
+            std::fill_n(pictures[i].planes[0].line(y), 34, 200);
+        frames[i].next = i < 2 ? &frames[i + 1] : nullptr;
+    }
+    ASSERT_EQ(hd_videoproc_push_in_buf(paths[0], &small.frame, frames, 0), 0);
+    auto at = [&](u32 frame, u32 x, u32 y) { return pictures[frame].planes[0].line(y)[x]; };
+    EXPECT_EQ(at(0, 8, 4), 0);
+    EXPECT_EQ(at(0, 23, 11), 127);
+    for (auto [x, y] : {std::pair(7, 4), {24, 4}, {8, 3}, {8, 12}})
+        EXPECT_EQ(at(0, x, y), 200) << x << ", " << y;
+    EXPECT_EQ(at(1, 8, 4), 200);
+    EXPECT_EQ(at(2, 0, 7), 200) << "cut off";
+    EXPECT_EQ(at(2, 0, 8), 64);
+    EXPECT_EQ(at(2, 31, 15), 127);
+
+    SOC_VIDEO_FRAME pulled = {};
+    ASSERT_EQ(hd_videoproc_pull_out_buf(paths[1], &pulled, 0), 0);
+    EXPECT_EQ(pulled.phyAddr[0], frames[2].phyAddr[0]);
+    EXPECT_EQ(pulled.width, 32U);
+    EXPECT_EQ(pulled.frameCount, 77U);
+    EXPECT_EQ(hd_videoproc_release_out_buf(paths[1], &pulled), 0);
+    EXPECT_TRUE(board::blockPhyAddr(frames[2].block)) << "it stays the caller's";
+    EXPECT_EQ(hd_videoproc_pull_out_buf(paths[1], &pulled, 0), -56);
+
+    set(paths[0], shown(8, 4, 0, 8));
+    EXPECT_EQ(hd_videoproc_push_in_buf(paths[0], &small.frame, frames, 0), 0) << "without area";
+    set(paths[0], shown(20, 4, 16, 8));
+    EXPECT_EQ(hd_videoproc_push_in_buf(paths[0], &small.frame, frames, 0), -1) << "past the frame";
+    EXPECT_EQ(hd_videoproc_pull_out_buf(paths[0], &pulled, 0), -56);
+}
+
 } // namespace

@@ -165,6 +165,11 @@ TEST_F(DisplayChannels, RefusesWindowsThatDoNotFit)
         const bool hasRecord = cmd != HOST_CMD_DISP_FB_UMAP && cmd != HOST_CMD_DISP_FB_SNAP;
         EXPECT_TRUE(!hasRecord || host.send(cmd) == -1) << std::hex << cmd;
     }
+    const std::vector<u8> still(64 * 64 * 3 / 2);
+    for (u32 enable : {1, 0}) {
+        const DISP_NOSIGNAL_PRM prm = {enable, 0, 0, 64, 64, still.data(), 0};
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, prm), enable ? -1 : 0) << "no window";
+    }
     EXPECT_EQ(start(window(0, 0, 0, w, h)), 0);
 }
 

@@ -177,7 +177,7 @@ TEST_P(Faces, HaveBoxesAroundThem)
     expectBox("small window");
 
     ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 1U), 0);
-    showFaces({0.6, 0.6, 0.1, 0.08});
+    showFaces({0.3, 0.25, 0.1, 0.08}); // the window comes in small steps, one for each picture
     expectBox("followed");
     ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
 
@@ -479,4 +479,47 @@ TEST_F(Sources, ThermalPictureIsMirroredAndPlacedWhereTheHostWants)
         prm.thermoY = 0;
         prm.wlH = 1026;
     }));
+}
+
+TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
+{
+    show({0, 0, 1, 1});
+    start(wholePanel());
+    showCamera();
+    const std::vector<u8> file = makeBmp(96, 64, 220, 220);
+    DISP_THERMO_PRM prm = {.enable = 1,
+                           .showType = DISP_THERMO_SHOW_BOTH,
+                           .uiAddr = file.data(),
+                           .uiSize = u32(file.size()),
+                           .wlX = 0,
+                           .wlY = 200,
+                           .wlW = 304,
+                           .wlH = 400,
+                           .thermoX = 400,
+                           .thermoY = 100,
+                           .thermoW = 160,
+                           .thermoH = 300,
+                           .mark = {}};
+    auto shows = [](const Bounds &live, const Bounds &thermal) {
+        return waitUntil([&] {
+            const board::PanelPicture panel = board::panel(0);
+            return find(panel, marker - 10, marker + 10).isNear(live, 16) &&
+                   find(panel, 210, 230).isNear(thermal, 16);
+        });
+    };
+    constexpr Bounds whole = {0, 0, 599, 1023}, none;
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
+    EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 100, 559, 399}));
+    prm.thermoY = 600;
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
+    EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899}));
+
+    board::failNext("hd_videoproc_stop");
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), -10);
+    EXPECT_TRUE(shows(whole, none)) << "live alone";
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
+    EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899}));
+    prm.enable = 0;
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
+    EXPECT_TRUE(shows(whole, none));
 }

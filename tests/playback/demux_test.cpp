@@ -7,7 +7,6 @@
 #include <algorithm>
 
 #include "pack/packer.h"
-#include "playback/convert/video_headers.h"
 #include "playback/demux/channel.h"
 #include "tests/support/clip.h"
 #include "tests/support/packer.h"
@@ -158,14 +157,6 @@ private:
     u16 sequences_[128] = {};
 };
 
-/** Until the module that reads them is there, nothing can be told of H.264. */
-bool readsHeaders(const test::Clip &clip)
-{
-    const Bytes sps = join({{0, 0, 0, 1}, splitUnits(expectedFrame(clip.pictures[0]))[0]});
-    SEEK_VIDEO_INFO info = {};
-    return seekVideoInfoAvc(sps.data(), static_cast<u32>(sps.size()), &info) == 1;
-}
-
 void expectClip(const std::vector<Frame> &frames, const test::Clip &clip, const char *container)
 {
     SCOPED_TRACE(container);
@@ -187,8 +178,6 @@ void expectClip(const std::vector<Frame> &frames, const test::Clip &clip, const 
 TEST(Demux, AClipIsTheSameInEachContainer)
 {
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
-    if (!readsHeaders(clip))
-        GTEST_SKIP() << "needs the module that reads parameter sets";
     constexpr u32 all = DEM_RTP | DEM_PS | DEM_MP4;
     for (u32 length : {4099, 20011}) {
         RtpSender sender;
@@ -212,8 +201,6 @@ TEST(Demux, AClipIsTheSameInEachContainer)
 TEST(Demux, AProgramStreamOfTheDeviceComesBack)
 {
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
-    if (!readsHeaders(clip))
-        GTEST_SKIP() << "needs the module that reads parameter sets";
     Packer packer(MUX_PS);
     Bytes stream;
     for (u32 i = 0; i < clip.pictures.size(); i++) {

@@ -3,7 +3,6 @@
 
 #include "board/memory/picture.h"
 #include "dsp/decode.h"
-#include "playback/convert/video_headers.h"
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 #include "tests/support/clip.h"
@@ -34,9 +33,6 @@ TEST(HostFilm, IsSeenPictureByPicture)
     ring.bufLen = 30000;
     ASSERT_EQ(host.start(), 0);
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
-    SEEK_VIDEO_INFO info = {};
-    if (seekVideoInfoAvc(clip.pictures[0].data(), u32(clip.pictures[0].size()), &info) != 1)
-        GTEST_SKIP() << "needs the module that reads parameter sets";
 
     VDEC_CHAN_HANDLE *display = nullptr;
     const DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};

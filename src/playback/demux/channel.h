@@ -123,7 +123,7 @@ namespace dsp {
 
 /** The length of the next packet, with the read index on its first byte; -1 when there is none. */
 i32 DemSearchPackStart(DEM_CHN &chn);
-/** Behind the start code that is found; -1 without one. */
+/** Where the next start code begins; -1 without one. */
 i32 DemSearchStartCode(std::span<const u8> data, u32 *codeLength);
 void consume(DEM_CHN &chn, u32 length);
 /**

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "pack/start_code.h"
 #include "platform/log.h"
 #include "playback/demux/channel.h"
 #include "system/shared_ring.h"
@@ -110,16 +111,12 @@ i32 DemSearchPackStart(DEM_CHN &chn)
 
 i32 DemSearchStartCode(std::span<const u8> data, u32 *codeLength)
 {
-    for (size_t i = 0; i + 4 <= data.size(); i++) {
-        if (data[i] != 0 || data[i + 1] != 0)
-            continue;
-        const bool isLong = data[i + 2] == 0 && data[i + 3] == 1;
-        if (data[i + 2] != 1 && !isLong)
-            continue;
-        *codeLength = isLong ? 4 : 3;
-        return static_cast<i32>(i);
-    }
-    return -1;
+    const i32 at = static_cast<i32>(findStartCode(data) - data.data());
+    if (at + 3 >= static_cast<i32>(data.size()))
+        return -1; // nothing stands behind it
+    const bool isLong = at > 0 && data[at - 1] == 0;
+    *codeLength = isLong ? 4 : 3;
+    return isLong ? at - 1 : at;
 }
 
 void consume(DEM_CHN &chn, u32 length)
