@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
+#include <map>
 
 #include "tests/support/clip.h"
 #include "tests/support/packer.h"
@@ -48,12 +49,14 @@ public:
     {
         if (handle_)
             ISODemux_Destroy(handle_);
-        free(param_.mem);
     }
     void create()
     {
-        free(param_.mem);
-        param_.mem = malloc(param_.mem_size);
+        // Fresh pages for each instance would take most of the time.
+        static std::map<u32, Bytes> memories;
+        Bytes &memory = memories[param_.mem_size];
+        memory.resize(param_.mem_size);
+        param_.mem = memory.data();
         status = ISODemux_Create(&param_, &handle_);
     }
     u32 process(ISODEMUX_PROCESS_PARAM &param) { return ISODemux_Process(&param, handle_); }
@@ -66,7 +69,7 @@ private:
 };
 
 /** As the host's ring is read: up to `window` bytes at a time, what is left comes again. */
-Played playStream(const Bytes &stream, size_t window)
+Played playStream(Bytes stream, size_t window)
 {
     Demux demux;
     Played played;
@@ -75,11 +78,8 @@ Played playStream(const Bytes &stream, size_t window)
     u32 idle = 0;
     while (idle < 3) {
         given = std::min(given + window, stream.size() - position);
-        Bytes bytes(stream.begin() + static_cast<long>(position),
-                    stream.begin() + static_cast<long>(position + given));
-        bytes.reserve(1);
         ISODEMUX_PROCESS_PARAM param = {};
-        param.data = bytes.data();
+        param.data = stream.data() + position;
         param.length = static_cast<u32>(given);
         const u32 status = demux.process(param);
         EXPECT_LE(param.remaining, given);
@@ -177,6 +177,26 @@ TEST(IsoDemux, PassesOverWhatIsNotRead)
         for (u32 i = 0; i < clip.pictures.size(); i++)
             EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
     }
+}
+
+/** The first unit of the clip, which is encoder information, becomes a delimiter. */
+TEST(IsoDemux, PutsParameterSetsAtADelimiter)
+{
+    const test::Clip &clip = h264Clip();
+    const Bytes information = {0, 0, 0, 1, 6};
+    Bytes film = clip.film, picture = clip.pictures[0];
+    const size_t unit = find(film, "mdat") + 8;
+    ASSERT_EQ(film[unit], 6);
+    film[unit] = 9;
+    const auto delimiter =
+        std::search(picture.begin(), picture.end(), information.begin(), information.end());
+    ASSERT_NE(delimiter, picture.end());
+    delimiter[4] = 9;
+    EXPECT_TRUE(playStream(film, 1 << 20).pictures.at(0).data == picture);
+
+    const u32 length = film[unit - 2] << 8 | film[unit - 1];
+    std::rotate(picture.begin(), delimiter, delimiter + 4 + static_cast<long>(length));
+    EXPECT_TRUE(playFile(film).pictures.at(0).data == picture) << "files keep it in front";
 }
 
 TEST(IsoDemux, OneFilmFollowsAnother)

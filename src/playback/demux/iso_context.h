@@ -127,8 +127,7 @@ struct ISODEMUX_CTX {
     u64 moovOffset;
     u64 moovSize;
     u8 *index;
-    u8 *frame; // of a file the caller's buffer. In streams there is room for a configuration before
-               // it
+    u8 *frame; // the caller's for a file; for a stream with room for a configuration before it
     u32 frameCapacity;
     FILE *file;
     char path[dsp::isoPathMax];
