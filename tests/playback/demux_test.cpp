@@ -98,18 +98,22 @@ std::vector<Bytes> splitUnits(const Bytes &picture)
     return units;
 }
 
-bool isPictureUnit(const Bytes &unit)
+bool isPictureUnit(const Bytes &unit, u32 codec = VIDEO_ENC_TYPE_H264)
 {
+    if (codec == VIDEO_ENC_TYPE_H265) {
+        const u32 type = unit[0] >> 1 & 63;
+        return type <= 21 || (type >= 32 && type <= 34);
+    }
     const u32 type = unit[0] & 31;
     return type == 1 || type == 5 || type == 7 || type == 8;
 }
 
 /** What the decoder gets of a picture: parameter sets and slices behind long start codes. */
-Bytes expectedFrame(const Bytes &picture)
+Bytes expectedFrame(const Bytes &picture, u32 codec)
 {
     Bytes frame;
     for (const Bytes &unit : splitUnits(picture))
-        if (isPictureUnit(unit))
+        if (isPictureUnit(unit, codec))
             frame = join({frame, {0, 0, 0, 1}, unit});
     return frame;
 }
@@ -117,6 +121,8 @@ Bytes expectedFrame(const Bytes &picture)
 /** Packets as the host's pools hold them. */
 class RtpSender {
 public:
+    explicit RtpSender(u32 codec = VIDEO_ENC_TYPE_H264) : isH265_(codec == VIDEO_ENC_TYPE_H265) {}
+
     void sendPicture(const Bytes &picture, u32 time)
     {
         const std::vector<Bytes> units = splitUnits(picture);
@@ -130,10 +136,13 @@ public:
             send(96, time, isLast, unit);
             return;
         }
-        for (size_t at = 1; at < unit.size(); at += largest) {
+        const size_t header = isH265_ ? 2 : 1;
+        for (size_t at = header; at < unit.size(); at += largest) {
             const size_t end = std::min(at + largest, unit.size());
-            const u8 flags = (at == 1 ? 0x80 : 0) | (end == unit.size() ? 0x40 : 0);
+            const u8 flags = (at == header ? 0x80 : 0) | (end == unit.size() ? 0x40 : 0);
             Bytes payload = {u8((unit[0] & 0xE0) | 28), u8(flags | (unit[0] & 31))};
+            if (isH265_)
+                payload = {49 << 1, unit[1], u8(flags | (unit[0] >> 1 & 63))};
             payload.insert(payload.end(), unit.begin() + long(at), unit.begin() + long(end));
             send(96, time, isLast && end == unit.size(), payload);
         }
@@ -154,10 +163,12 @@ public:
     Bytes stream;
 
 private:
+    bool isH265_;
     u16 sequences_[128] = {};
 };
 
-void expectClip(const std::vector<Frame> &frames, const test::Clip &clip, const char *container)
+void expectClip(const std::vector<Frame> &frames, const test::Clip &clip, const char *container,
+                u32 codec = VIDEO_ENC_TYPE_H264)
 {
     SCOPED_TRACE(container);
     std::vector<Frame> pictures;
@@ -167,20 +178,21 @@ void expectClip(const std::vector<Frame> &frames, const test::Clip &clip, const 
     const u32 start = pictures[0].info.timeMs;
     for (u32 i = 0; i < pictures.size(); i++) {
         const DEM_BUF &info = pictures[i].info;
-        EXPECT_TRUE(pictures[i].data == expectedFrame(clip.pictures[i])) << i;
+        EXPECT_TRUE(pictures[i].data == expectedFrame(clip.pictures[i], codec)) << i;
         EXPECT_NEAR(info.timeMs - start, i * 1000 / test::clipPictureRate, 1) << i;
         EXPECT_EQ(info.frameType, i % test::clipGroup ? DEM_FRAME_OTHER : DEM_FRAME_KEY);
-        EXPECT_EQ(info.encType, u32{PACK_STREAM_H264});
+        EXPECT_EQ(info.encType, codec ? u32{PACK_STREAM_H265} : u32{PACK_STREAM_H264});
         EXPECT_EQ(info.width, test::clipWidth);
     }
 }
 
 TEST(Demux, AClipIsTheSameInEachContainer)
 {
-    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
     constexpr u32 all = DEM_RTP | DEM_PS | DEM_MP4;
-    for (u32 length : {4099, 20011}) {
-        RtpSender sender;
+    for (VIDEO_ENC_TYPE codec : {VIDEO_ENC_TYPE_H264, VIDEO_ENC_TYPE_H265}) {
+        const test::Clip clip = test::makeClip(codec);
+        const u32 length = codec == VIDEO_ENC_TYPE_H264 ? 4099 : 20011;
+        RtpSender sender(codec);
         for (u32 i = 0; i < clip.pictures.size(); i++) {
             sender.sendPicture(clip.pictures[i], 1000 + i * 90000 / test::clipPictureRate);
             sender.send(0, i * 533, true, Bytes(160, u8(i))); // sound between the pictures
@@ -188,14 +200,42 @@ TEST(Demux, AClipIsTheSameInEachContainer)
         sender.end();
         Ring rtp(length, all, DEM_RTP);
         rtp.play(sender.stream, 777);
-        expectClip(rtp.frames, clip, "RTP");
+        expectClip(rtp.frames, clip, "RTP", codec);
 
         for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
             Ring mp4(length, all, DEM_MP4);
             mp4.play(*film, 777);
-            expectClip(mp4.frames, clip, film == &clip.film ? "MP4" : "fragmented MP4");
+            expectClip(mp4.frames, clip, film == &clip.film ? "MP4" : "fragmented MP4", codec);
         }
     }
+}
+
+// A picture whose end was lost is given up, and so are pieces of a unit without its start.
+TEST(Demux, ALostPacketCostsNoOtherPicture)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    RtpSender sender;
+    Bytes stream;
+    for (u32 i = 0; i < clip.pictures.size(); i++) {
+        sender.stream.clear();
+        sender.sendPicture(clip.pictures[i], 1000 + i * 6000);
+        if (i == 12) // its last packet
+            for (size_t at = 0, next; at < sender.stream.size(); at = next) {
+                next = at + (sender.stream[at + 2] | sender.stream[at + 3] << 8);
+                if (next == sender.stream.size())
+                    sender.stream.resize(at);
+            }
+        stream = join({stream, sender.stream});
+    }
+    sender.stream.clear();
+    sender.end();
+    Ring ring(20011, DEM_RTP, DEM_RTP);
+    ring.play(join({stream, sender.stream}));
+    ASSERT_EQ(ring.frames.size(), clip.pictures.size() - 1);
+    for (u32 i = 0; i < ring.frames.size(); i++)
+        EXPECT_TRUE(ring.frames[i].data ==
+                    expectedFrame(clip.pictures[i < 12 ? i : i + 1], VIDEO_ENC_TYPE_H264))
+            << i;
 }
 
 TEST(Demux, AProgramStreamOfTheDeviceComesBack)
