@@ -143,7 +143,9 @@ i32 emptyRing(Command &command)
     dsp::publish(ring.wIdx, 0);
     if (resetDecoding(command.demux, 0) != 0)
         return -1;
-    return command.repack.ring == &ring ? resetReader(command.repack, 0) : 0;
+    if (command.repack.ring != &ring)
+        return 0;
+    return bindRing(command.repack, &ring) ? resetReader(command.repack, 0) : -1;
 }
 
 // --- Start-up ------------------------------------------------------------------------------------
