@@ -15,6 +15,7 @@
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
+#include "playback.h"
 #include "snapshots.h"
 #include "sound.h"
 #include "streams.h"
@@ -94,6 +95,7 @@ int main(int argc, char **argv)
     Sound sound(*para, folder);
     bringFont(*para);
     askForWindows(*para);
+    askForPlayback(*para);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
         return 1;
@@ -103,6 +105,7 @@ int main(int argc, char **argv)
     startCameras(cameras);
     showTime();
     showCamera(*para);
+    startPlayback(*para);
     startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
@@ -124,6 +127,7 @@ int main(int argc, char **argv)
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
     stopWatching();
+    stopPlayback();
     stopDisplay(*para);
     sound.stopTalk();
     streams.drain();
