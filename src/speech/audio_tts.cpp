@@ -449,7 +449,8 @@ i32 Audio_ttsSendData(void **data, u32 len, u32 *isLast, u32 *sampleRate)
     if (isFirstPiece && tts.ring.written() < startThreshold)
         return -1;
     if (u8 *frame = tts.ring.read(len)) {
-        const bool needsMore = tts.piece == Piece::Done && tts.ring.waiting() < aheadMax;
+        const bool needsMore =
+            tts.isConverting && tts.piece == Piece::Done && tts.ring.waiting() < aheadMax;
         guard.unlock();
         if (needsMore)
             tts.thread.wake();

@@ -29,18 +29,37 @@ size_t findLastMark(string_view text, Marks marks)
     return end;
 }
 
-/** The length without a last character of UTF-8 of which only the beginning is there. */
+/** The bytes of a character of UTF-8 by its first one; 0 for none. */
+u32 utf8Length(u8 first)
+{
+    return first < 0x80 ? 1 : first < 0xC2 ? 0 : first < 0xE0 ? 2 : first < 0xF0 ? 3 : 4;
+}
+
+/** In GB2312 and its successors. */
+u32 gbLength(u8 first)
+{
+    return first < 0x80 ? 1 : 2;
+}
+
+/** The length without a last character of which only the beginning is there. */
 size_t wholeCharacters(string_view text)
 {
-    constexpr size_t characterMax = 4;
-    for (size_t length = 1; length < characterMax; length++) {
-        const u8 byte = text[text.size() - length];
-        if ((byte & 0xC0) == 0x80)
-            continue; // not a first byte
-        const size_t whole = byte >= 0xF0 ? 4 : byte >= 0xE0 ? 3 : byte >= 0xC0 ? 2 : 1;
-        return whole > length ? text.size() - length : text.size();
-    }
-    return text.size();
+    auto isContinued = [](u8 byte) { return (byte & 0xC0) == 0x80; };
+    auto measure = [&](u32 (*lengthOf)(u8), bool isUtf8) -> size_t {
+        size_t place = 0;
+        while (place < text.size()) {
+            const u32 length = lengthOf(text[place]);
+            const string_view rest = text.substr(place, length).substr(length != 0);
+            if (length == 0 || (isUtf8 && !std::ranges::all_of(rest, isContinued)))
+                return 0;
+            if (place + length > text.size())
+                break;
+            place += length;
+        }
+        return place;
+    };
+    const size_t length = measure(utf8Length, true);
+    return length ? length : measure(gbLength, false);
 }
 
 } // namespace
