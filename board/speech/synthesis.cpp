@@ -154,7 +154,7 @@ void *StartBiz(const char *json, TTS_EVENT event, void *, i32 *error)
     session->number = ++synthesiser().sessionCnt;
     session->event = event;
     synthesiser().sessions.push_back(session);
-    std::thread(run, session).detach();
+    std::thread([session] { run(session); }).detach();
     *error = 0;
     return reinterpret_cast<void *>(session->number);
 }

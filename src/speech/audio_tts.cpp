@@ -380,6 +380,7 @@ i32 Audio_ttsParamSet(const AUDIO_TTS_PRM *prm)
     Settings settings;
     if (makeSettings(*prm, settings) != 0)
         return -1;
+    LOG_INFO("txt: %.*s, txtLen:%d", int(prm->textLen), prm->text, prm->textLen);
     {
         std::lock_guard guard(tts.lock);
         if (!outranksCurrent({prm->playType, prm->priority}))
@@ -449,6 +450,9 @@ i32 Audio_ttsSendData(void **data, u32 len, u32 *isLast, u32 *sampleRate)
     if (isFirstPiece && tts.ring.written() < startThreshold)
         return -1;
     if (u8 *frame = tts.ring.read(len)) {
+        if (tts.ring.taken() == len)
+            LOG_DEBUG(" TTS startPlayLen: %d, audLen: %d, convtTime: %dms", startThreshold,
+                      tts.ring.written(), SysHal_drvGettime() - tts.pieceTime);
         const bool needsMore =
             tts.isConverting && tts.piece == Piece::Done && tts.ring.waiting() < aheadMax;
         guard.unlock();
