@@ -12,6 +12,7 @@
 #include "platform/clock.h"
 #include "platform/heap.h"
 #include "speech/audio_tts.h"
+#include "speech/audio_tts_ring.h"
 #include "speech/audio_tts_text.h"
 #include "system/soc_start.h"
 #include "tests/support/sound.h"
@@ -139,6 +140,25 @@ TEST(Speech, IsCutAtPunctuation)
         EXPECT_EQ(cut, length) << text;
         EXPECT_EQ(std::string(piece, cut), text.substr(0, cut));
     }
+}
+
+TEST(Speech, WithoutRoomIsDroppedBehindWhatWaits)
+{
+    dsp::SpeechRing ring;
+    ASSERT_TRUE(ring.create());
+    ring.beginPlay();
+    const std::vector<u8> old(1280 * 3, 1), flood(3'000'000, 2);
+    ASSERT_TRUE(ring.write(old.data(), old.size()));
+    const u8 *inHand = ring.read(1280);
+    EXPECT_FALSE(ring.write(flood.data(), flood.size()));
+    EXPECT_FALSE(ring.write(flood.data(), 1));
+    EXPECT_TRUE(std::equal(inHand, inHand + 1280, old.begin()));
+    EXPECT_EQ(*ring.read(1280), 1);
+
+    inHand = ring.read(1280);
+    ring.beginPlay(); // another text, while the speaker still has the frame
+    EXPECT_FALSE(ring.write(flood.data(), flood.size()));
+    EXPECT_TRUE(std::equal(inHand, inHand + 1280, old.begin()));
 }
 
 TEST(Speech, ReachesTheHostAsWaveFiles)
