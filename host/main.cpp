@@ -18,6 +18,7 @@
 #include "playback.h"
 #include "snapshots.h"
 #include "sound.h"
+#include "speech.h"
 #include "streams.h"
 #include "text.h"
 #include "visitors.h"
@@ -35,6 +36,8 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
     else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
         Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
+    else if (info->type == STREAM_ELEMENT_TTS_DATA)
+        keepSpeech(data, size);
     else if (info->type == STREAM_ELEMENT_FD_RESULT)
         showFaces(*static_cast<DFR_FD_RESULT *>(data));
     else if (info->type == STREAM_ELEMENT_FR_RESULT)
@@ -114,6 +117,7 @@ int main(int argc, char **argv)
     awaitVisitors(*para);
     sound.startTalk();
     sound.ring();
+    speak("Good morning. Please look into the camera.", folder);
 
     using Clock = std::chrono::steady_clock;
     auto start = Clock::now();

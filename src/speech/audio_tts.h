@@ -28,6 +28,9 @@ i32 Audio_ttsInterrupt(u32 ignored);
  */
 i32 Audio_ttsSendData(void **data, u32 len, u32 *isLast, u32 *sampleRate);
 
+/** The synthesiser's events; called on its threads. */
+void Audio_ttsEventCallback(u32 event, u32, u32, u32, void *data, u32 length);
+
 // For the debug shell of audio.
 i32 Audio_ttsGetPrcoParam(AUDIO_TTS_INFO **info);
 i32 Audio_ttsSetPrcoParam(u32 save, u32 savedNum);

@@ -3,7 +3,6 @@
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
-#include "speech/audio_tts.h"
 #include "speech/svr_hal.h"
 
 LOG_SOURCE("DSP", "pending");
@@ -50,11 +49,4 @@ REFUSES(Audio_DvprRegistRest)
 ACCEPTS(Audio_DvprSendData, const void *, u32)
 HAS_NO_SHELL(Audio_DvprProcProcess, Audio_DvprHelpInfo, Audio_DvprGetFuncitonList)
 
-// --- Text to speech
-
-REFUSES(Audio_ttsParamSet, const AUDIO_TTS_PRM *)
-ACCEPTS(Audio_ttsInterrupt, u32)
-FINDS_NOTHING(Audio_ttsSendData, void **, u32, u32 *, u32 *)
-FINDS_NOTHING(Audio_ttsGetPrcoParam, AUDIO_TTS_INFO **)
-FINDS_NOTHING(Audio_ttsSetPrcoParam, u32, u32)
 ACCEPTS(Svr_DeinitEng)

@@ -190,7 +190,8 @@ public:
         };
         format->flags |= AVFMT_FLAG_NOPARSE | AVFMT_FLAG_NOFILLIN;
         test::Film film;
-        if (avformat_open_input(&format, "memory", av_find_input_format("mp4"), nullptr) == 0) {
+        const char *kind = !file.empty() && file[0] == 'R' ? "wav" : "mp4";
+        if (avformat_open_input(&format, "memory", av_find_input_format(kind), nullptr) == 0) {
             for (const AVStream *stream : std::span(format->streams, format->nb_streams)) {
                 const AVCodecParameters &codec = *stream->codecpar;
                 const i64 start = stream->start_time == AV_NOPTS_VALUE ? 0 : stream->start_time;

@@ -31,7 +31,7 @@ struct BmpPicture {
     std::vector<u32> pixels; // 0xAARRGGBB; of files without alpha AA counts for nothing
 };
 
-/** An MP4 film. */
+/** An MP4 film, or a wave file. */
 struct Film {
     struct Track {
         u32 length; // milliseconds from the film's start to the track's end
