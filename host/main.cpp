@@ -15,6 +15,7 @@
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
+#include "keywords.h"
 #include "snapshots.h"
 #include "sound.h"
 #include "streams.h"
@@ -34,6 +35,8 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
     else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
         Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
+    else if (info->type == STREAM_ELEMENT_SPEECH_RECOG)
+        takeWord(*info);
     else if (info->type == STREAM_ELEMENT_FD_RESULT)
         showFaces(*static_cast<DFR_FD_RESULT *>(data));
     else if (info->type == STREAM_ELEMENT_FR_RESULT)
@@ -109,6 +112,7 @@ int main(int argc, char **argv)
         takeSnapshot(chan, streams.isUpright(chan), folder);
     }
     awaitVisitors(*para);
+    startListening();
     sound.startTalk();
     sound.ring();
 
@@ -124,6 +128,7 @@ int main(int argc, char **argv)
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
     stopWatching();
+    stopListening();
     stopDisplay(*para);
     sound.stopTalk();
     streams.drain();

@@ -252,6 +252,17 @@ i32 Audio_SpeechKwsAnrInit()
     return -1;
 }
 
+i32 setEngineParam(const SPEECH_RECOG_PRM &prm)
+{
+    if (prm.type != SPEECH_RECOG_WAKE_AND_COMMAND) {
+        LOG_ERROR("type %u needs the engine", prm.type);
+        return -1;
+    }
+    std::lock_guard guard(lock);
+    holdTime = u64{prm.holdTime} * 1000;
+    return 0;
+}
+
 i32 startLibrary()
 {
     std::lock_guard guard(lock);
@@ -317,6 +328,11 @@ i32 Audio_SpeechStopKws()
 
 i32 Audio_SpeechSetKwsParam(const SPEECH_KWS_PRM *prm)
 {
+    // Until the engine recognises speech, its boards have this spotter. Their hosts send the
+    // shorter record: nothing behind it may be read.
+    if (BoardTypeParse_KwsSupport())
+        return setEngineParam(*reinterpret_cast<const SPEECH_RECOG_PRM *>(prm));
+
     const bool shallCapture = prm->capture == 1;
     if (shallCapture && !dsp::KeywordCapture::isNamed(*prm)) {
         LOG_ERROR("serial or name is no part of a path");

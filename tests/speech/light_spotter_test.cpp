@@ -18,6 +18,7 @@
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "speech/audio_kws.h"
+#include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 
@@ -84,7 +85,7 @@ TEST(LightSpotter, HearsWakeWordAndCommandAtTheMicrophone)
     ASSERT_EQ(host.start(), 0);
     EXPECT_EQ(host.send(HOST_CMD_STOP_SPEECH_RECOG), -1); // never started
     SPEECH_KWS_PRM prm = {};
-    prm.holdTime = 60;
+    prm.holdTime = 600;
     EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, prm), 0);
     ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
 
@@ -95,18 +96,43 @@ TEST(LightSpotter, HearsWakeWordAndCommandAtTheMicrophone)
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
 
     // The host's time, although it was set before the start.
-    board::advanceClock(25'000);
+    board::advanceClock(280'000);
     EXPECT_TRUE(staysQuiet());
-    board::advanceClock(5'100);
+    board::advanceClock(20'100);
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_CONFIRM);
-    board::advanceClock(24'000);
+    board::advanceClock(270'000);
     EXPECT_TRUE(staysQuiet());
-    board::advanceClock(6'000);
+    board::advanceClock(30'000);
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_TIMEOUT);
 
     say({{7, -20}, {0, -20}, {16, -20}});
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 15);
+}
+
+TEST(LightSpotter, HearsBesideARing)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{2, 30}), -1);
+    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{0, 30}), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
+    const std::vector<i16> ring = test::tone(700, 16000, 20 * 16000);
+    AUDIO_PLAY_PRM clip = {};
+    clip.audioBuf = ring.data();
+    clip.audioDataLen = ring.size() * sizeof(i16);
+    clip.enType = AUDIO_CLIP_RAW;
+    clip.sampleRate = 16000;
+    clip.audioPlayType = 1;
+    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, clip), 0);
+    ASSERT_TRUE(waitUntil([] {
+        const std::vector<i16> played = board::playedSound(0).samples;
+        return std::ranges::count_if(played, [](i16 sample) { return sample > 1000; }) > 1000;
+    }));
+    say({{0, -20}, {4, -20}});
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 3);
+    EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty()); // it still rings
 }
 
 TEST(LightSpotter, HearsTheWordsOfTheSceneFile)
