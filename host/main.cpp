@@ -35,14 +35,14 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
         keepSnapshot(info->channel, *static_cast<JPEG_PIC_INFO *>(data));
     else if (info->type == STREAM_ELEMENT_AUDIO_PLAY_END)
         Sound::tellPlayEnd(*static_cast<AUDIO_PLAY_END_INFO *>(data));
-    else if (info->type == STREAM_ELEMENT_SPEECH_RECOG)
-        takeWord(*info);
     else if (info->type == STREAM_ELEMENT_FD_RESULT)
         showFaces(*static_cast<DFR_FD_RESULT *>(data));
     else if (info->type == STREAM_ELEMENT_FR_RESULT)
         greet(*static_cast<DFR_1VN_RESULT *>(data));
     else if (info->type == STREAM_ELEMENT_BM_RESULT)
         enrol(*static_cast<BM_RESULT *>(data));
+    else if (info->type == STREAM_ELEMENT_SPEECH_RECOG)
+        takeWord(*info);
     else if (!takeWatchEvent(*info, data))
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);

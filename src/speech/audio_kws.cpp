@@ -10,6 +10,7 @@
 #include <mutex>
 #include <optional>
 
+#include "audio/signal/audio_aec.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/queue.h"
@@ -225,31 +226,9 @@ i32 makeQueues()
 /** No stage runs sound through it yet. */
 i32 Audio_SpeechKwsAnrInit()
 {
-    constexpr dsp::StageLibrary stage = {ZOR_ANR_GetMemSize, ZOR_ANR_Create, ZOR_ANR_SetConfig,
-                                         ZOR_ANR_Process};
     if (noiseReduction.handle)
         return 0;
-    const dsp::LibraryResult result =
-        dsp::openStage(stage, noiseReduction, "audio_Kws", {1, 16000, 16, 640}, {{0, 3}});
-    switch (result.failed) {
-    case dsp::LibraryResult::DONE:
-        LOG_INFO("addr:%p------------ size :%d ---------------", noiseReduction.memory,
-                 result.size);
-        return 0;
-    case dsp::LibraryResult::SIZE:
-        LOG_ERROR("ZOR_ANR_GetMemSize err:%x ", result.answer);
-        break;
-    case dsp::LibraryResult::MEMORY:
-        LOG_ERROR("memory calloc failed!");
-        break;
-    case dsp::LibraryResult::CREATION:
-        LOG_ERROR("ZOR_ANR_Create err:%x ", result.answer);
-        break;
-    case dsp::LibraryResult::SETTING:
-        LOG_ERROR("ZOR_ANR_SetConfig err:%x ", result.answer);
-        break;
-    }
-    return -1;
+    return dsp::openNoiseReduction(noiseReduction, "audio_Kws", {1, 16000, 16, 640});
 }
 
 i32 setEngineParam(const SPEECH_RECOG_PRM &prm)
