@@ -77,6 +77,16 @@ std::vector<u8> readFile(const std::string &devicePath)
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+std::string capturePath(const std::string &serial, const std::string &name, u32 wordId)
+{
+    DATE_TIME now;
+    SAL_getDateTime(&now);
+    const std::string speaker = serial + "_" + std::to_string(now.year) +
+                                std::to_string(now.month) + std::to_string(now.day);
+    return "/home/config/kws_audio_" + speaker + "/" + name + "_" + speaker + "/WORD_" +
+           std::to_string(wordId) + "_seri_" + speaker + ".pcm";
+}
+
 } // namespace
 
 TEST(LightSpotter, HearsWakeWordAndCommandAtTheMicrophone)
@@ -164,6 +174,35 @@ TEST(LightSpotter, CanBeStoppedFromItsEvent)
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
 }
 
+TEST(LightSpotter, DropsWhatItHasNoRoomFor)
+{
+    // While the host answers the event, nobody empties the queue of 90 blocks.
+    TestHost host(118, [](HostEvent &event) {
+        if (event.info.type != STREAM_ELEMENT_SPEECH_RECOG)
+            return;
+        EXPECT_EQ(Audio_SpeechStopKws(), 0);
+        SPEECH_KWS_PRM prm = {};
+        prm.capture = 1;
+        EXPECT_EQ(Audio_SpeechSetKwsParam(&prm), 0);
+        EXPECT_EQ(Audio_SpeechStartKws(), 0);
+        for (u8 i = 0; i < 100; i++)
+            offer(std::vector<u8>(blockBytes, i));
+    });
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+    std::vector<u8> word = bytesOf(board::speakWord({0, -20}));
+    word.resize(7 * blockBytes);
+    offer(word);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    const std::string path = capturePath("", "", 0);
+    EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= 90 * blockBytes; }));
+    offer(std::vector<u8>(blockBytes, 200)); // there is room again
+    EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= 91 * blockBytes; }));
+    const std::vector<u8> kept = readFile(path);
+    ASSERT_EQ(kept.size(), 91 * blockBytes);
+    EXPECT_EQ(kept[89 * blockBytes], 89);
+    EXPECT_EQ(kept[90 * blockBytes], 200);
+}
+
 TEST(LightSpotter, GoesOnAfterFailures)
 {
     TestHost host(118);
@@ -201,12 +240,7 @@ TEST(LightSpotter, CollectsSpeechInFiles)
     ASSERT_EQ(Audio_SpeechSetKwsParam(&prm), 0);
     ASSERT_EQ(Audio_SpeechStartKws(), 0);
 
-    DATE_TIME now;
-    SAL_getDateTime(&now);
-    const std::string speaker = std::string(32, 'S') + "_" + std::to_string(now.year) +
-                                std::to_string(now.month) + std::to_string(now.day);
-    const std::string path = "/home/config/kws_audio_" + speaker + "/anna_" + speaker +
-                             "/WORD_7_seri_" + speaker + ".pcm";
+    const std::string path = capturePath(std::string(32, 'S'), "anna", 7);
     std::vector<u8> speech = bytesOf(speak({{0, -20}}));
     speech.resize(10 * blockBytes);
     offer(speech);
