@@ -5,6 +5,27 @@
 
 #include "dsp/display.h"
 
+namespace {
+
+/** Shows the first windows of the display: the whole of it, and a third below on the right. */
+bool showWindows(const DSP_INIT_PARA &para, u32 count)
+{
+    const DISP_DEV_PRM &display = para.dispDevPrm[0];
+    DISP_START_PRM windows = {};
+    windows.uiCnt = count;
+    windows.entries[0].chnW = display.width;
+    windows.entries[0].chnH = display.height;
+    windows.entries[0].layer = 1;
+    windows.entries[1].uiChan = 1;
+    windows.entries[1].leftTopX = display.width * 2 / 3;
+    windows.entries[1].leftTopY = display.height * 2 / 3;
+    windows.entries[1].chnW = display.width / 3;
+    windows.entries[1].chnH = display.height / 3;
+    return SendCmdToDsp(HOST_CMD_DISP_START, 0, 0, &windows) == 0;
+}
+
+} // namespace
+
 void askForWindows(DSP_INIT_PARA &para)
 {
     para.dispDevPrm[0].chnCnt = 2;
@@ -17,14 +38,16 @@ void showCamera(const DSP_INIT_PARA &para)
     DISP_SRC_PRM camera = {};
     camera.uiCnt = 1;
     camera.alg[0] = 1;
-    DISP_START_PRM window = {};
-    window.uiCnt = 1;
-    window.entries[0].chnW = para.dispDevPrm[0].width;
-    window.entries[0].chnH = para.dispDevPrm[0].height;
-    window.entries[0].layer = 1;
-    if (SendCmdToDsp(HOST_CMD_DISP_SET_VI_DISP, 0, 0, &camera) != 0 ||
-        SendCmdToDsp(HOST_CMD_DISP_START, 0, 0, &window) != 0)
+    if (SendCmdToDsp(HOST_CMD_DISP_SET_VI_DISP, 0, 0, &camera) != 0 || !showWindows(para, 1))
         fprintf(stderr, "the display does not show the camera\n");
+}
+
+bool showPlayback(const DSP_INIT_PARA &para)
+{
+    DISP_SRC_PRM stream = {};
+    stream.uiCnt = 1;
+    stream.voChn[0] = 1;
+    return SendCmdToDsp(HOST_CMD_DISP_SET_VDEC_DISP, 0, 0, &stream) == 0 && showWindows(para, 2);
 }
 
 void stopDisplay(const DSP_INIT_PARA &para)

@@ -10,4 +10,8 @@ void askForWindows(DSP_INIT_PARA &para);
  */
 void showCamera(const DSP_INIT_PARA &para);
 
+/** The stream of decode channel 0 in a small window over the camera; false when it can't be shown.
+ */
+bool showPlayback(const DSP_INIT_PARA &para);
+
 void stopDisplay(const DSP_INIT_PARA &para);

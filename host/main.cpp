@@ -16,6 +16,7 @@
 #include "dsp/dsp.h"
 #include "dsp/system.h"
 #include "keywords.h"
+#include "playback.h"
 #include "snapshots.h"
 #include "sound.h"
 #include "streams.h"
@@ -97,6 +98,7 @@ int main(int argc, char **argv)
     Sound sound(*para, folder);
     bringFont(*para);
     askForWindows(*para);
+    askForPlayback(*para);
     if (SendCmdToDsp(HOST_CMD_DSP_INIT, 0, 0, nullptr) != 0) {
         fprintf(stderr, "the board does not start\n");
         return 1;
@@ -106,6 +108,7 @@ int main(int argc, char **argv)
     startCameras(cameras);
     showTime();
     showCamera(*para);
+    startPlayback(*para);
     startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
@@ -129,6 +132,7 @@ int main(int argc, char **argv)
         streams.stop(chan);
     stopWatching();
     stopListening();
+    stopPlayback();
     stopDisplay(*para);
     sound.stopTalk();
     streams.drain();

@@ -4,6 +4,7 @@
 #include <atomic>
 
 #include "dsp/encode.h"
+#include "playback.h"
 #include "video_file.h"
 
 namespace {
@@ -119,6 +120,8 @@ void Streams::drain()
             auto packets = takeNew(live.vAddr, live.TotalLen, reader.readIdx, end);
             reader.readIdx = end;
             reader.bytes += packets.size();
+            if (chan == 0 && stream == SUB_STREAM_CHN)
+                playBack(packets);
             reader.frames +=
                 writeLiveStream(stream == SUB_STREAM_CHN ? reader.file : nullptr, packets);
         }

@@ -48,6 +48,7 @@ struct VDEC_DEMUX_OBJ {
     std::atomic<u32> waitIFrame;   // 1: everything up to the next key frame is dropped
     std::atomic<u32> streamType;   // DEC_STREAM_TYPE
     u32 readIdx;                   // under readIdxLock; below 2 * bufLen
+    u32 resets;                    // a frame of an earlier one is dropped
     std::atomic<u32> encrypt;      // 1: frames go to the encryption channel of this number
     std::atomic<u32> chnInfoPrint; // debug
     std::atomic<u32> audFrmCnt;
@@ -81,6 +82,7 @@ extern "C" {
 extern VDEC_OBJ_COMMON g_stVdecObjCommon;
 
 i32 Vdec_tskModuleInit();
+i32 Vdec_tskModuleDelete(u32 tskId); // the decoder alone
 
 i32 Vdec_tskHostDecStart(u32 chan, u32 reserved, void *prm);
 i32 Vdec_tskHostDecStop(u32 chan, u32 reserved, void *prm);

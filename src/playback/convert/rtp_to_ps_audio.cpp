@@ -1,0 +1,121 @@
+// Sound of RTP packets: its payload headers go, and each frame gets what a file needs before it.
+#include "pack/byte_reader.h"
+#include "pack/byte_writer.h"
+#include "pack/packer.h"
+#include "playback/convert/rtp_to_ps_converter.h"
+
+namespace dsp {
+namespace {
+
+enum SpeechStreamType : u32 { AMR_NARROW = 0x9A, AMR_WIDE = 0x9B, PCM_16 = 0x9C };
+
+/** Bytes of speech by frame type. */
+constexpr u8 narrowSizes[] = {12, 13, 15, 17, 19, 20, 26, 31, 5};
+constexpr u8 wideSizes[] = {17, 23, 32, 36, 40, 46, 50, 58, 60, 5};
+
+constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                           22050, 16000, 12000, 11025, 8000,  7350};
+
+u32 sampleRateIndex(u32 rate)
+{
+    constexpr u32 unknown = 8;
+    const auto end = std::end(g_lSampleFrequencyIndex);
+    const u32 *found = std::find(std::begin(g_lSampleFrequencyIndex), end, rate);
+    return found == end ? unknown : static_cast<u32>(found - g_lSampleFrequencyIndex);
+}
+
+} // namespace
+
+void RtpToPsConverter::writeAudio(Payload data, Payload prefix, bool swapsBytes)
+{
+    constexpr u32 audioId = 0xC0;
+    writePes({.streamId = audioId,
+              .hasPts = true,
+              .endsUnit = true,
+              .swapsBytes = swapsBytes,
+              .prefix = prefix,
+              .data = data,
+              .kind = KIND_AUDIO,
+              .pts = pts_});
+}
+
+u32 RtpToPsConverter::takeAudio(Payload payload)
+{
+    if (payload.empty())
+        return RTPTOPS_OK;
+    switch (audioType()) {
+    case AMR_NARROW:
+        takeAmr(payload, narrowSizes);
+        break;
+    case AMR_WIDE:
+        takeAmr(payload, wideSizes);
+        break;
+    case PCM_16:
+        writeAudio(payload, {}, true);
+        break;
+    case PACK_STREAM_MPEG1_AUDIO:
+    case PACK_STREAM_MPEG2_AUDIO: {
+        const size_t header = payload.size() > 1 ? 4 + payload[1] : 4;
+        if (header < payload.size())
+            writeAudio(payload.subspan(header));
+        break;
+    }
+    case PACK_STREAM_AAC:
+        return takeAac(payload) ? RTPTOPS_OK : RTPTOPS_BAD_AAC;
+    default:
+        writeAudio(payload);
+    }
+    return RTPTOPS_OK;
+}
+
+/** A table of contents, then the frames. */
+void RtpToPsConverter::takeAmr(Payload payload, Payload sizes)
+{
+    constexpr u32 mostFrames = 20;
+    ByteReader in(payload);
+    in.byte();
+    u8 types[mostFrames];
+    u32 count = 0;
+    for (bool hasMore = true; hasMore && count < mostFrames; count++) {
+        hasMore = in.bits(1);
+        types[count] = static_cast<u8>(in.bits(4));
+        in.bits(3);
+    }
+    for (u32 i = 0; i < count; i++) {
+        const u32 size = types[i] < sizes.size() ? sizes[types[i]] : 0;
+        const Payload frame = in.take(size);
+        if (!in.isWhole())
+            return;
+        const u8 header = static_cast<u8>(types[i] << 3 | 4);
+        writeAudio(frame, {&header, stream_.encryptMode ? 0U : 1U});
+    }
+}
+
+/** One access unit, which gets an ADTS header. */
+bool RtpToPsConverter::takeAac(Payload payload)
+{
+    constexpr u32 auHeaderBits = 16;
+    ByteReader in(payload);
+    const u32 headerBits = in.half();
+    const u32 size = in.bits(13);
+    in.bits(3);
+    const Payload unit = in.rest();
+    if (!in.isWhole() || headerBits / 8 != auHeaderBits / 8 || size != unit.size())
+        return false;
+
+    // Descriptors and own settings both tell whether there are two channels.
+    u8 header[7];
+    ByteWriter out(header);
+    out.half(0xFFF9);
+    out.bits(2, 1); // low complexity
+    out.bits(4, sampleRateIndex(stream_.audio.uiSampleRate));
+    out.bits(2, 0);
+    out.bits(2, (stream_.audio.uiAudioAttr & 1) + 1);
+    out.bits(4, 0);
+    out.bits(13, size + sizeof(header));
+    out.bits(13, 0x1FFC);
+    writeAudio(unit, header);
+    return true;
+}
+
+} // namespace dsp

@@ -1,0 +1,98 @@
+// Frames from a ring into which the host writes MP4 films.
+#include "platform/log.h"
+#include "playback/demux/channel.h"
+
+LOG_SOURCE("DSP", "demux");
+
+namespace dsp {
+namespace {
+
+/** The next film in the ring has a header of its own. */
+i32 Mp4DemReCreate(DEM_CHN &chn)
+{
+    if (const u32 status = ISODemux_Destroy(chn.mp4.handle))
+        LOG_ERROR("ISODemux_Destroy failed, ret=%x", status);
+    if (const u32 status = ISODemux_Create(&chn.mp4.param, &chn.mp4.handle)) {
+        LOG_ERROR("re re-ISODemux_Create failed. ret=%x", status);
+        return Dem_GetErrCode(DEM_MP4, status);
+    }
+    LOG_INFO("mp4  re-ISODemux_Create success!");
+    return 0;
+}
+
+/** A sample is a whole frame. */
+void Mp4DemVideoFrame(DEM_CHN &chn, const DEM_PIECE &piece)
+{
+    if (piece.type == ISO_VIDEO_MPG4) {
+        LOG_INFO("Demux not support ISO_VIDEO_MPG4");
+        return;
+    }
+    dropFrame(chn);
+    beginPiece(chn, piece);
+    u32 codeLength = 0;
+    i32 at = DemSearchStartCode(piece.data, &codeLength);
+    if (at < 0) {
+        LOG_ERROR(" H264 nal header err! data: %u bytes", u32(piece.data.size()));
+        return;
+    }
+    std::span<const u8> rest = piece.data.subspan(static_cast<u32>(at) + codeLength);
+    while (at >= 0) {
+        at = DemSearchStartCode(rest, &codeLength);
+        addUnit(chn, at < 0 ? rest : rest.first(static_cast<u32>(at)));
+        if (at >= 0)
+            rest = rest.subspan(static_cast<u32>(at) + codeLength);
+    }
+    endPiece(chn, false); // films may have them once, at their start
+    if (!chn.isfrmOut)
+        LOG_WARN("Mp4DemVideoFrame a frame lost ");
+}
+
+void takeOutput(DEM_CHN &chn, const ISODEMUX_OUTPUT &output)
+{
+    if (output.encrypt) {
+        LOG_WARN("Mp4 decrypt not support!!");
+        return;
+    }
+    const DEM_PIECE piece = {.data = {output.data, output.dataLen},
+                             .type = output.output_type,
+                             .timeStamp = output.time_stamp,
+                             .timeMs = output.time_stamp,
+                             .isUnitStart = true,
+                             .isUnitEnd = true,
+                             .isFrameEnd = true,
+                             .isEncrypted = false};
+    u32 code = 0;
+    if (DemAudEncTypeCheck(piece.type, code))
+        takeAudio(chn, piece);
+    else if (DemVideoEncTypeCheck(piece.type, code))
+        Mp4DemVideoFrame(chn, piece);
+    else if (DemPrivateTypeCheck(piece.type, code))
+        takePrivate(chn, piece);
+    else
+        LOG_ERROR("ISODemux_Process output_type unknow,p_output->output_type=%d", piece.type);
+}
+
+} // namespace
+
+i32 Mp4Unpack(DEM_CHN &chn)
+{
+    return readWindows(chn, DEM_WINDOW_MAX, [&chn](std::span<u8> window, u32 &left) -> i32 {
+        ISODEMUX_PROCESS_PARAM &call = chn.mp4.call;
+        call = {};
+        call.data = window.data();
+        call.length = static_cast<u32>(window.size());
+        const u32 status = ISODemux_Process(&call, chn.mp4.handle);
+        left = call.remaining;
+        if (status == ISODEMUX_END) {
+            LOG_INFO("mp4 file demux finish!");
+            return Mp4DemReCreate(chn);
+        }
+        if (status != ISODEMUX_OK)
+            return Dem_GetErrCode(DEM_MP4, status);
+        if (call.output && call.output->dataLen != 0)
+            takeOutput(chn, *call.output);
+        return 0;
+    });
+}
+
+} // namespace dsp

@@ -1,0 +1,149 @@
+// Units and windows of a decode ring, read in place.
+#include <algorithm>
+#include <cstring>
+
+#include "pack/start_code.h"
+#include "platform/log.h"
+#include "playback/demux/channel.h"
+#include "system/shared_ring.h"
+
+LOG_SOURCE("DSP", "demux");
+
+namespace dsp {
+namespace {
+
+constexpr u32 smallestUnread = 255;
+constexpr u32 prefixSize = 4;
+constexpr u32 markerSize = 4;
+constexpr u32 slack = 4; // a unit may end so many bytes before the write index
+
+/** Unread bytes at a place, which may cross the ring's end. */
+class RingBytes {
+public:
+    RingBytes(const DEM_CHN &chn, u32 position) : chn_(chn), position_(position) {}
+
+    u8 operator[](u32 index) const
+    {
+        const u32 at = position_ + index;
+        return chn_.orgBufAddr[at < chn_.orgBufLen ? at : at - chn_.orgBufLen];
+    }
+    bool isMarker() const
+    {
+        return (*this)[0] == 0x88 && (*this)[1] == 0x77 && (*this)[2] == 0x66 && (*this)[3] == 0x55;
+    }
+    bool isPrefix(u32 at = 0) const { return (*this)[at] == 3 && (*this)[at + 1] == 0; }
+    bool isInterleaved() const { return (*this)[0] == '$'; }
+
+private:
+    const DEM_CHN &chn_;
+    u32 position_;
+};
+
+struct Unit {
+    enum Kind { none, incomplete, found } kind;
+    u32 headerSize;
+    u32 length; // of the packet
+};
+
+/** What stands at the read index. */
+Unit readUnit(const DEM_CHN &chn)
+{
+    const RingBytes bytes(chn, chn.readIdx);
+    const bool isMarked = bytes.isMarker();
+    const bool isPool = isMarked || bytes.isPrefix();
+    const bool isInterleaved = !isPool && bytes.isInterleaved() && (bytes[1] == 0 || bytes[1] == 2);
+    if (!isPool && !isInterleaved)
+        return {Unit::none, 0, 0};
+    if (isPool && chn.unreadLen <= markerSize + prefixSize)
+        return {Unit::incomplete, 0, 0};
+
+    const u32 at = isMarked ? markerSize : 0;
+    if (isMarked && !bytes.isPrefix(at)) {
+        LOG_ERROR("search rtp packet failed %d %d", bytes[at], bytes[at + 1]);
+        return {Unit::none, 0, 0};
+    }
+    const u32 headerSize = at + prefixSize;
+    u32 length = isInterleaved ? bytes[2] << 8 | bytes[3] : bytes[at + 3] << 8 | bytes[at + 2];
+    if (isPool) {
+        if (length < prefixSize)
+            return {Unit::none, 0, 0};
+        length -= prefixSize;
+    }
+    if (headerSize + length >= chn.orgBufLen)
+        return {Unit::none, 0, 0}; // it could never be there whole
+    if (length > chn.unreadLen - headerSize)
+        return {Unit::incomplete, headerSize, length};
+    if (chn.unreadLen - headerSize - length <= slack)
+        return {Unit::found, headerSize, length};
+
+    const u32 nextPosition = (chn.readIdx + headerSize + length) % chn.orgBufLen;
+    const RingBytes next(chn, nextPosition);
+    const bool isNext =
+        isPool ? next.isMarker() || next.isPrefix() || (next[0] == 0 && nextPosition % 4 != 0)
+               : next.isInterleaved() && next[1] <= 4 && next[1] % 2 == 0;
+    if (isNext)
+        return {Unit::found, headerSize, length};
+    LOG_WARN("rtp demux sync lost!%x %x %x %x pos %d nextPos %d", next[0], next[1], next[2],
+             next[3], chn.readIdx, nextPosition);
+    return {Unit::none, 0, 0};
+}
+
+} // namespace
+
+i32 DemSearchPackStart(DEM_CHN &chn)
+{
+    if (chn.unreadLen < smallestUnread)
+        return -1;
+    u32 skipped = 0;
+    for (; chn.unreadLen > prefixSize; skipped++) {
+        const Unit unit = readUnit(chn);
+        if (unit.kind == Unit::incomplete)
+            return -1;
+        if (unit.kind == Unit::found) {
+            consume(chn, unit.headerSize);
+            return static_cast<i32>(unit.length);
+        }
+        consume(chn, 1);
+    }
+    LOG_WARN("chan = %d rtpUnpack search start code skip %d bytes", chn.chnNum, skipped);
+    return -1;
+}
+
+i32 DemSearchStartCode(std::span<const u8> data, u32 *codeLength)
+{
+    const i32 at = static_cast<i32>(findStartCode(data) - data.data());
+    if (at + 3 >= static_cast<i32>(data.size()))
+        return -1; // nothing stands behind it
+    const bool isLong = at > 0 && data[at - 1] == 0;
+    *codeLength = isLong ? 4 : 3;
+    return isLong ? at - 1 : at;
+}
+
+void consume(DEM_CHN &chn, u32 length)
+{
+    if (length == 0)
+        return;
+    chn.readIdx = (chn.readIdx + length) % chn.orgBufLen;
+    chn.unreadLen -= length;
+}
+
+bool canJoin(const DEM_CHN &chn, size_t windowLength)
+{
+    return windowLength < chn.unreadLen && windowLength == chn.orgBufLen - chn.readIdx &&
+           windowLength < DEM_JOIN_SIZE;
+}
+
+std::span<u8> ringWindow(DEM_CHN &chn, u32 limit, bool isJoined)
+{
+    u8 *start = chn.orgBufAddr + chn.readIdx;
+    const u32 length = std::min(chn.unreadLen, limit);
+    const u32 first = std::min(length, chn.orgBufLen - chn.readIdx);
+    if (!isJoined || first == length || first >= DEM_JOIN_SIZE)
+        return {start, first};
+    const u32 second = std::min(length, DEM_JOIN_SIZE) - first;
+    memcpy(chn.joinBuf, start, first);
+    memcpy(chn.joinBuf + first, chn.orgBufAddr, second);
+    return {chn.joinBuf, first + second};
+}
+
+} // namespace dsp

@@ -1,0 +1,169 @@
+// Frames from a ring of RTP packets.
+#include <algorithm>
+#include <cstring>
+
+#include "pack/byte_reader.h"
+#include "platform/log.h"
+#include "playback/demux/channel.h"
+#include "playback/vdec_tsk.h"
+
+LOG_SOURCE("DSP", "demux");
+
+namespace dsp {
+namespace {
+
+constexpr u32 smallestPacket = 12;
+constexpr u32 largestPacking = RTP_PACKING_MTAP24;
+
+DEM_PIECE describe(const RTPDEMUX_OUTPUT &output)
+{
+    return {.data = {output.output_buf, output.output_len},
+            .type = output.output_type,
+            .timeStamp = output.time_stamp,
+            .timeMs = output.time_stamp / 90,
+            .isUnitStart = output.nal_start != 0,
+            .isUnitEnd = output.nal_end != 0,
+            .isFrameEnd = output.frame_end != 0,
+            .isEncrypted = output.encrypt != 0};
+}
+
+/** Of AAC only the descriptors tell the rate. */
+u32 soundRate(const RTPDEMUX_OUTPUT &output)
+{
+    const u32 told = output.streamInfo && output.trackInfo ? output.trackInfo->audio.sampleRate : 0;
+    if (output.output_type == RTP_AUDIO_AAC && told >= 1000)
+        return told;
+    u32 code = 0;
+    DemAudEncTypeCheck(output.output_type, code);
+    return Demux_audioSampleRateByCodec(code);
+}
+
+/** The parameter set of the packet before, which had come before the codec was known. */
+void RtpDemLastVideoUnit(DEM_CHN &chn, RTP_HELD_UNIT &held)
+{
+    const u32 unitEnd = chn.frame.unitEnd;
+    chn.frame.unitEnd = 1;
+    addUnit(chn, {held.last, held.lastLen});
+    chn.frame.unitEnd = unitEnd;
+    held.lastLen = held.isPending = 0;
+}
+
+void addUnits(DEM_CHN &chn, std::span<const u8> units)
+{
+    chn.frame.unitEnd = 1;
+    ByteReader in(units);
+    while (in.rest().size() > 2)
+        addUnit(chn, in.take(in.half()));
+}
+
+void RtpDemVideoFrame(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
+{
+    const DEM_PIECE piece = describe(output);
+    beginPiece(chn, piece);
+    switch (output.output_type) {
+    case RTP_VIDEO_JPEG:
+        addJpeg(chn, piece);
+        return;
+    case RTP_VIDEO_H264:
+    case RTP_VIDEO_H265:
+        break;
+    case RTP_VIDEO_MPG4:
+        LOG_WARN("Demux not support RTP_VIDEO_MPG4");
+        return;
+    case RTP_VIDEO_MPG2:
+        LOG_WARN("Demux not support RTP_VIDEO_MPG2");
+        return;
+    case RTP_VIDEO_SVAC:
+        LOG_WARN("Demux not support RTP_VIDEO_SVAC");
+        return;
+    default:
+        LOG_ERROR("Unknow Stream Type %x !!!", output.output_type);
+        return;
+    }
+    if (piece.isEncrypted && output.output_type == RTP_VIDEO_H265) {
+        LOG_WARN("rtp decrypt not support h265!!");
+        return;
+    }
+
+    DEM_FRM_INFO &frame = chn.frame;
+    frame.codecHint = output.output_type;
+    if (piece.isEncrypted && output.trackInfo)
+        frame.nalType = output.trackInfo->video.nalType;
+    if (output.hasGap)
+        frame.isUnitOpen = 0;
+    if (output.heldUnit && output.heldUnit->isPending)
+        RtpDemLastVideoUnit(chn, *output.heldUnit);
+
+    if (piece.isUnitStart)
+        addUnit(chn, piece.data);
+    else if (output.packet_type == RTP_PACKING_STAP)
+        addUnits(chn, piece.data);
+    else if (output.packet_type > largestPacking)
+        LOG_ERROR("rtp out packet_type err");
+    else
+        continueUnit(chn, piece.data);
+    endPiece(chn);
+}
+
+void takeOutput(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
+{
+    u32 code = 0;
+    if (DemAudEncTypeCheck(output.output_type, code)) {
+        DEM_PIECE piece = describe(output);
+        piece.timeMs = static_cast<u32>(u64{output.time_stamp} * 1000 / soundRate(output));
+        takeAudio(chn, piece);
+    } else if (DemVideoEncTypeCheck(output.output_type, code)) {
+        RtpDemVideoFrame(chn, output);
+    } else if (DemPrivateTypeCheck(output.output_type, code)) {
+        takePrivate(chn, describe(output));
+    } else {
+        LOG_ERROR("RTPDemux_Process output_type unknow,p_output->output_type=%d",
+                  output.output_type);
+    }
+}
+
+/**
+ * The packet at the read index, behind a prefix. The demultiplexer rebuilds headers in it, so it
+ * gets a copy while somebody else reads the ring.
+ */
+std::span<u8> packetAt(DEM_CHN &chn, u32 length)
+{
+    const bool isShared = chn.chnNum < VDEC_MAX_CHN && g_stVdecObjCommon.repack[chn.chnNum].active;
+    const u32 tail = chn.orgBufLen - chn.readIdx;
+    if (!isShared && length <= tail && chn.readIdx >= RTPDEMUX_PREFIX)
+        return {chn.orgBufAddr + chn.readIdx - RTPDEMUX_PREFIX, length + RTPDEMUX_PREFIX};
+    const u32 first = std::min(length, tail);
+    memcpy(chn.joinBuf + RTPDEMUX_PREFIX, chn.orgBufAddr + chn.readIdx, first);
+    memcpy(chn.joinBuf + RTPDEMUX_PREFIX + first, chn.orgBufAddr, length - first);
+    return {chn.joinBuf, length + RTPDEMUX_PREFIX};
+}
+
+} // namespace
+
+i32 RtpUnpack(DEM_CHN &chn)
+{
+    for (;;) {
+        const i32 found = DemSearchPackStart(chn);
+        if (found < 0)
+            return DEM_ERR_NEED_DATA;
+        const u32 length = static_cast<u32>(found);
+        if (length < smallestPacket) {
+            LOG_WARN("RtpToPsTransPack packet len = %d, too small and lost this frame!!", length);
+            consume(chn, length);
+            continue;
+        }
+        const std::span<u8> packet = packetAt(chn, length);
+        RTPDEMUX_PROC_PARAM &call = chn.rtp.call;
+        call = {packet.data(), static_cast<u32>(packet.size()), 0, 0, nullptr, chn.frame.codecHint};
+        const u32 status = RTPDemux_Process(&call, chn.rtp.handle);
+        if (call.p_output)
+            takeOutput(chn, *call.p_output);
+        consume(chn, length);
+        if (chn.isfrmOut)
+            return 0;
+        if (!call.p_output && status > RTPDEMUX_BAD_PACKET)
+            return Dem_GetErrCode(DEM_RTP, status);
+    }
+}
+
+} // namespace dsp

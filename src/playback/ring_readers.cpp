@@ -1,0 +1,91 @@
+#include "playback/ring_readers.h"
+
+#include <algorithm>
+
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "playback/demux/demux.h"
+#include "system/shared_ring.h"
+
+LOG_SOURCE("DSP_VDEC", "vdec_tsk");
+
+namespace {
+
+constexpr i32 longestIntervalMs = 1000; // more is a jump of the stream's clock
+constexpr u64 longestDelayMs = 500;     // that is made up for
+
+struct Reader {
+    u32 &readIdx;
+    u32 bufLen;
+    SHARE_RING_INFO *ring;
+    bool isRunning;
+};
+
+Reader readerOf(u32 chan, u32 who)
+{
+    if (who == DEM_READER_DECODE) {
+        VDEC_DEMUX_OBJ &object = g_stVdecObjCommon.demux[chan];
+        return {object.readIdx, object.bufLen, object.ring, object.started != 0};
+    }
+    VTRPKT_OBJ &object = g_stVdecObjCommon.repack[chan];
+    return {object.readIdx, object.bufLen, object.ring, object.active != 0};
+}
+
+/** Stores the place of `own`, and answers that of the slower reader in the ring. */
+u32 arbitrate(const Reader &own, const Reader &other, u32 newIdx)
+{
+    const u32 length = own.bufLen;
+    if (!other.isRunning || other.ring != own.ring) {
+        own.readIdx = newIdx;
+        return newIdx;
+    }
+    if (own.readIdx >= 2 * length || other.readIdx >= 2 * length) {
+        LOG_WARN("Vdec_tskGetReadIdx syn readIdx failed!");
+        return newIdx;
+    }
+    if (own.readIdx >= length && other.readIdx >= length) {
+        own.readIdx -= length;
+        other.readIdx -= length;
+    }
+    own.readIdx = newIdx < own.readIdx ? newIdx + length : newIdx;
+    return other.readIdx <= own.readIdx ? other.readIdx % length : newIdx;
+}
+
+u64 monotonicMs()
+{
+    timespec now = {};
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return u64(now.tv_sec) * 1000 + u64(now.tv_nsec) / 1000000;
+}
+
+} // namespace
+
+u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who)
+{
+    if (chan >= VDEC_MAX_CHN) {
+        LOG_ERROR("vdec chn is err!!");
+        return newIdx;
+    }
+    if (who > DEM_READER_REPACK)
+        return 0;
+    std::lock_guard guard(g_stVdecObjCommon.readIdxLock[chan]);
+    const Reader own = readerOf(chan, who);
+    const u32 shown = arbitrate(own, readerOf(chan, who ^ 1), newIdx);
+    if (own.ring)
+        dsp::publish(own.ring->rIdx, shown);
+    return shown;
+}
+
+u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin)
+{
+    const u64 now = monotonicMs();
+    const i32 interval =
+        static_cast<i32>(timeMs - pace->timeMs); // negative where frames are sorted
+    const bool isContinued = pace->isRunning && std::abs(interval) <= longestIntervalMs &&
+                             now <= pace->dueMs + longestDelayMs;
+    u64 due = now;
+    if (isContinued)
+        due = pace->dueMs + interval - std::min<i32>(margin, std::max(interval, 0));
+    *pace = {true, timeMs, due};
+    return due > now ? static_cast<u32>(due - now) : 0;
+}

@@ -1,0 +1,32 @@
+// The two readers of a decode ring: their threads, and the read index that the host sees.
+#pragma once
+
+#include "playback/vdec_tsk.h"
+
+/** When the next frame of a stream is due, by the stream's own time. */
+struct DEC_PACE {
+    bool isRunning;
+    u32 timeMs; // of the last frame
+    u64 dueMs;  // when that one was due, by the monotonic clock
+};
+
+extern "C" {
+void *Vdec_tskDemuxThread(void *object);   // VDEC_DEMUX_OBJ
+void *VtrPkt_tskDemuxThread(void *object); // VTRPKT_OBJ
+
+/**
+ * Takes a reader's new place and shows the host that of the slower one, so that it never overwrites
+ * what is still needed. `who` is a DEM_READER. Answers what the host sees.
+ */
+u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who);
+
+/** How long to wait with a frame. `margin` milliseconds of each interval are left out. */
+u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin);
+}
+
+namespace dsp {
+
+constexpr u32 readPauseMs = 10;       // without data
+constexpr u32 emptyReadsLogged = 100; // in a row, before a line tells of them
+
+} // namespace dsp

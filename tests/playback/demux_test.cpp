@@ -1,0 +1,351 @@
+// Streams that the host writes into a small ring, lap after lap, come out as the frames that went
+// in, whatever their container.
+#include "playback/demux/demux.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "pack/packer.h"
+#include "playback/demux/channel.h"
+#include "tests/support/clip.h"
+#include "tests/support/packer.h"
+
+namespace {
+
+struct Frame {
+    DEM_BUF info;
+    Bytes data;
+};
+
+/** A ring of just its length, so that the sanitizers see its end, and one reader. */
+class Ring {
+public:
+    Ring(u32 length, u32 abilities, u32 demType) : bytes_(length), demType_(demType)
+    {
+        DEM_CHN_PRM wanted = {DEM_READER_DECODE, 0, abilities, DEM_OUT_AUDIO | DEM_OUT_VIDEO};
+        EXPECT_EQ(DemuxControl(DEM_GetChan, &wanted, &prm_.handle), 0);
+        prm_.addr = bytes_.data();
+        prm_.length = length;
+        EXPECT_EQ(DemuxControl(DEM_SetOrgBuf, &prm_, nullptr), 0);
+        EXPECT_EQ(DemuxControl(DEM_Create, &prm_, nullptr), 0);
+    }
+    ~Ring() { DemuxControl(DEM_Destory, &prm_, nullptr); }
+
+    /** Writes up to the limit, then reads all that is there, until the stream has gone through. */
+    void play(const Bytes &stream, u32 step = ~0U)
+    {
+        const u32 length = static_cast<u32>(bytes_.size());
+        for (size_t at = 0; at < stream.size();) {
+            const u32 space = (readIdx_ + length - writeIdx_ - 1) % length;
+            const size_t count = std::min<size_t>({space, step, stream.size() - at});
+            for (size_t i = 0; i < count; i++, writeIdx_ = (writeIdx_ + 1) % length)
+                bytes_[writeIdx_] = stream[at++];
+            if (!readAll() && count == 0)
+                return;
+        }
+    }
+
+    void reset()
+    {
+        EXPECT_EQ(DemuxControl(DEM_Reset, &prm_, nullptr), 0);
+        readIdx_ = writeIdx_ = 0;
+    }
+
+    std::vector<Frame> frames;
+    i32 status = 0;
+
+private:
+    bool readAll()
+    {
+        const u32 start = readIdx_;
+        u32 idle = 0;
+        while (idle < 3) {
+            DEM_PROC_PRM in = {prm_.handle, demType_, writeIdx_, 0};
+            DEM_PROC_OUT out = {};
+            status = DemuxControl(DEM_Process, &in, &out);
+            idle = out.newFrm || out.readIdx != readIdx_ ? 0 : idle + 1;
+            readIdx_ = out.readIdx;
+            if (!out.newFrm)
+                continue;
+            Frame frame = {};
+            if (DemuxControl(DEM_OutData, &prm_, &frame.info) == 0)
+                frame.data = Bytes(frame.info.addr, frame.info.addr + frame.info.dataLen);
+            frames.push_back(frame);
+        }
+        return readIdx_ != start;
+    }
+
+    Bytes bytes_;
+    u32 demType_;
+    DEM_BUF_PRM prm_ = {};
+    u32 readIdx_ = 0;
+    u32 writeIdx_ = 0;
+};
+
+/** The units of a picture without start codes. */
+std::vector<Bytes> splitUnits(const Bytes &picture)
+{
+    std::vector<Bytes> units;
+    std::span<const u8> rest = picture;
+    u32 code = 0;
+    for (i32 at = dsp::DemSearchStartCode(rest, &code); at >= 0;) {
+        rest = rest.subspan(at + code);
+        at = dsp::DemSearchStartCode(rest, &code);
+        const auto unit = at < 0 ? rest : rest.first(at);
+        units.emplace_back(unit.begin(), unit.end());
+    }
+    return units;
+}
+
+bool isPictureUnit(const Bytes &unit, u32 codec = VIDEO_ENC_TYPE_H264)
+{
+    if (codec == VIDEO_ENC_TYPE_H265) {
+        const u32 type = unit[0] >> 1 & 63;
+        return type <= 21 || (type >= 32 && type <= 34);
+    }
+    const u32 type = unit[0] & 31;
+    return type == 1 || type == 5 || type == 7 || type == 8;
+}
+
+/** What the decoder gets of a picture: parameter sets and slices behind long start codes. */
+Bytes expectedFrame(const Bytes &picture, u32 codec)
+{
+    Bytes frame;
+    for (const Bytes &unit : splitUnits(picture))
+        if (isPictureUnit(unit, codec))
+            frame = join({frame, {0, 0, 0, 1}, unit});
+    return frame;
+}
+
+/** Packets as the host's pools hold them. */
+class RtpSender {
+public:
+    explicit RtpSender(u32 codec = VIDEO_ENC_TYPE_H264) : isH265_(codec == VIDEO_ENC_TYPE_H265) {}
+
+    void sendPicture(const Bytes &picture, u32 time)
+    {
+        const std::vector<Bytes> units = splitUnits(picture);
+        for (const Bytes &unit : units)
+            sendUnit(unit, time, &unit == &units.back());
+    }
+    void sendUnit(const Bytes &unit, u32 time, bool isLast)
+    {
+        constexpr size_t largest = 200; // so that slices are cut
+        if (unit.size() <= largest) {
+            send(96, time, isLast, unit);
+            return;
+        }
+        const size_t header = isH265_ ? 2 : 1;
+        for (size_t at = header; at < unit.size(); at += largest) {
+            const size_t end = std::min(at + largest, unit.size());
+            const u8 flags = (at == header ? 0x80 : 0) | (end == unit.size() ? 0x40 : 0);
+            Bytes payload = {u8((unit[0] & 0xE0) | 28), u8(flags | (unit[0] & 31))};
+            if (isH265_)
+                payload = {49 << 1, unit[1], u8(flags | (unit[0] >> 1 & 63))};
+            payload.insert(payload.end(), unit.begin() + long(at), unit.begin() + long(end));
+            send(96, time, isLast && end == unit.size(), payload);
+        }
+    }
+    void send(u8 type, u32 time, bool hasMarker, const Bytes &payload)
+    {
+        const u16 sequence = ++sequences_[type];
+        const size_t length = 4 + 12 + payload.size();
+        stream = join({stream,
+                       {3, 0, u8(length), u8(length >> 8), 0x80, u8(type | (hasMarker ? 0x80 : 0)),
+                        u8(sequence >> 8), u8(sequence), u8(time >> 24), u8(time >> 16),
+                        u8(time >> 8), u8(time), 0, 0, 0, 1},
+                       payload});
+    }
+    /** The search waits for more than a short packet: this one belongs to nobody. */
+    void end() { send(50, 0, true, Bytes(300)); }
+
+    Bytes stream;
+
+private:
+    bool isH265_;
+    u16 sequences_[128] = {};
+};
+
+void expectClip(const std::vector<Frame> &frames, const test::Clip &clip, const char *container,
+                u32 codec = VIDEO_ENC_TYPE_H264)
+{
+    SCOPED_TRACE(container);
+    std::vector<Frame> pictures;
+    std::ranges::copy_if(frames, std::back_inserter(pictures),
+                         [](const Frame &frame) { return frame.info.bufType == DEM_BUF_VIDEO; });
+    ASSERT_EQ(pictures.size(), clip.pictures.size());
+    const u32 start = pictures[0].info.timeMs;
+    for (u32 i = 0; i < pictures.size(); i++) {
+        const DEM_BUF &info = pictures[i].info;
+        EXPECT_TRUE(pictures[i].data == expectedFrame(clip.pictures[i], codec)) << i;
+        EXPECT_NEAR(info.timeMs - start, i * 1000 / test::clipPictureRate, 1) << i;
+        EXPECT_EQ(info.frameType, i % test::clipGroup ? DEM_FRAME_OTHER : DEM_FRAME_KEY);
+        EXPECT_EQ(info.encType, codec ? u32{PACK_STREAM_H265} : u32{PACK_STREAM_H264});
+        EXPECT_EQ(info.width, test::clipWidth);
+    }
+}
+
+TEST(Demux, AClipIsTheSameInEachContainer)
+{
+    constexpr u32 all = DEM_RTP | DEM_PS | DEM_MP4;
+    for (VIDEO_ENC_TYPE codec : {VIDEO_ENC_TYPE_H264, VIDEO_ENC_TYPE_H265}) {
+        const test::Clip clip = test::makeClip(codec);
+        const u32 length = codec == VIDEO_ENC_TYPE_H264 ? 4099 : 20011;
+        RtpSender sender(codec);
+        for (u32 i = 0; i < clip.pictures.size(); i++) {
+            sender.sendPicture(clip.pictures[i], 1000 + i * 90000 / test::clipPictureRate);
+            sender.send(0, i * 533, true, Bytes(160, u8(i))); // sound between the pictures
+        }
+        sender.end();
+        Ring rtp(length, all, DEM_RTP);
+        rtp.play(sender.stream, 777);
+        expectClip(rtp.frames, clip, "RTP", codec);
+
+        for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
+            Ring mp4(length, all, DEM_MP4);
+            mp4.play(*film, 777);
+            expectClip(mp4.frames, clip, film == &clip.film ? "MP4" : "fragmented MP4", codec);
+        }
+    }
+}
+
+// A picture whose end was lost is given up, and so are pieces of a unit without its start.
+TEST(Demux, ALostPacketCostsNoOtherPicture)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    RtpSender sender;
+    Bytes stream;
+    for (u32 i = 0; i < clip.pictures.size(); i++) {
+        sender.stream.clear();
+        sender.sendPicture(clip.pictures[i], 1000 + i * 6000);
+        if (i == 12) // its last packet
+            for (size_t at = 0, next; at < sender.stream.size(); at = next) {
+                next = at + (sender.stream[at + 2] | sender.stream[at + 3] << 8);
+                if (next == sender.stream.size())
+                    sender.stream.resize(at);
+            }
+        stream = join({stream, sender.stream});
+    }
+    sender.stream.clear();
+    sender.end();
+    Ring ring(20011, DEM_RTP, DEM_RTP);
+    ring.play(join({stream, sender.stream}));
+    ASSERT_EQ(ring.frames.size(), clip.pictures.size() - 1);
+    for (u32 i = 0; i < ring.frames.size(); i++)
+        EXPECT_TRUE(ring.frames[i].data ==
+                    expectedFrame(clip.pictures[i < 12 ? i : i + 1], VIDEO_ENC_TYPE_H264))
+            << i;
+}
+
+TEST(Demux, AProgramStreamOfTheDeviceComesBack)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    Packer packer(MUX_PS);
+    Bytes stream;
+    for (u32 i = 0; i < clip.pictures.size(); i++) {
+        std::vector<Bytes> sets;
+        std::vector<Bytes> slices;
+        for (const Bytes &unit : splitUnits(clip.pictures[i])) {
+            if (isPictureUnit(unit))
+                (unit[0] % 32 < 7 ? slices : sets).push_back(join({{0, 0, 0, 1}, unit}));
+        }
+        const u64 time = 1000 + u64{i} * 1000 / test::clipPictureRate;
+        MUX_IN_DATA_BUFF frame = sets.empty()
+                                     ? packer.frame(slices[0], time)
+                                     : packer.keyFrame({}, sets[0], sets[1], slices[0], time);
+        for (size_t k = 1; k < slices.size(); k++) {
+            frame.pNaluAddr[k] = slices[k].data();
+            frame.uiNaluLen[k] = static_cast<u32>(slices[k].size());
+            frame.uiNaluNum++;
+        }
+        stream = join({stream, packer.pack(frame)});
+    }
+    stream = join({stream, Bytes(300)});
+    Ring ring(20011, DEM_RTP | DEM_PS, DEM_PS);
+    ring.play(stream, 777);
+    expectClip(ring.frames, clip, "program stream");
+}
+
+TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)
+{
+    RtpSender sender;
+    for (u32 i = 0; i < 500; i++)
+        sender.send(i % 2 ? 0 : 8, i * 160, true, Bytes(100 + i % 61, u8(i + 1)));
+    sender.end();
+    Ring ring(1009, DEM_RTP, DEM_RTP);
+    ring.play(sender.stream, 333);
+    ASSERT_EQ(ring.frames.size(), 500U);
+    for (u32 i = 0; i < 500; i++) {
+        EXPECT_TRUE(ring.frames[i].data == Bytes(100 + i % 61, u8(i + 1))) << i;
+        EXPECT_EQ(ring.frames[i].info.encType, i % 2 ? 0x7110U : 0x7111U);
+        EXPECT_EQ(ring.frames[i].info.timeMs, i * 20);
+    }
+}
+
+TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    RtpSender sender;
+    for (const Bytes &picture : clip.pictures)
+        sender.sendPicture(picture, 1000);
+    Packer packer(MUX_PS);
+    const Bytes unit = makeUnit({0x65}, 3000);
+    const Bytes set = makeUnit({0x67}, 20);
+    const Bytes program = packer.pack(packer.keyFrame({}, set, set, unit, 40));
+    struct {
+        u32 demType;
+        const Bytes &stream;
+    } cases[] = {{DEM_RTP, sender.stream},
+                 {DEM_PS, program},
+                 {DEM_MP4, clip.film},
+                 {DEM_MP4, clip.fragmentedFilm}};
+    std::minstd_rand random(3);
+    for (const auto &[demType, stream] : cases) {
+        Ring ring(10007, DEM_RTP | DEM_PS | DEM_MP4, demType);
+        for (u32 round = 0; round < 20; round++) {
+            Bytes damaged = stream;
+            for (u32 i = 0; i < 1 + round; i++)
+                damaged[random() % damaged.size()] = round % 3 ? u8(random()) : u8(0xFF);
+            ring.play(damaged);
+            ring.reset();
+        }
+    }
+    RtpSender next;
+    for (u32 i = 0; i < 10; i++)
+        next.send(0, i, true, Bytes(160, 1));
+    next.end();
+    Ring ring(10007, DEM_RTP, DEM_RTP);
+    ring.play(sender.stream);
+    ring.reset();
+    ring.frames.clear();
+    ring.play(next.stream);
+    EXPECT_EQ(ring.frames.size(), 10U);
+}
+
+TEST(Demux, CommandsRefuseWhatTheyCannotDo)
+{
+    DEM_CHN_PRM wanted = {DEM_READER_REPACK, 0, 0, 3};
+    u32 handle = 99;
+    EXPECT_EQ(DemuxControl(DEM_GetChan, &wanted, &handle), -1);
+    EXPECT_EQ(handle, 99U);
+    DEM_PROC_PRM in = {32, DEM_RTP, 0, 0};
+    DEM_PROC_OUT out = {};
+    EXPECT_EQ(DemuxControl(DEM_Process, &in, &out), DEM_ERR_CHAN);
+    EXPECT_EQ(DemuxControl(DEM_Process, nullptr, &out), DEM_ERR_NULL_PTR);
+    EXPECT_EQ(DemuxControl(7, &in, &out), DEM_ERR_CMD);
+
+    wanted.demuxAbility = DEM_PS_TO_RTP;
+    std::vector<u32> taken(MAX_RTPDEM_NUM);
+    for (u32 &channel : taken)
+        EXPECT_EQ(DemuxControl(DEM_GetChan, &wanted, &channel), 0);
+    EXPECT_EQ(DemuxControl(DEM_GetChan, &wanted, &handle), -1);
+    in = {taken[0], DEM_RTP_TO_PS, 0, 0};
+    EXPECT_EQ(DemuxControl(DEM_Process, &in, &out), DEM_ERR_CMD);
+    DEM_BUF frame = {};
+    EXPECT_EQ(DemuxControl(DEM_OutData, &taken[0], &frame), -1);
+    for (u32 &channel : taken)
+        EXPECT_EQ(DemuxControl(DEM_Destory, &channel, nullptr), 0);
+}
+
+} // namespace

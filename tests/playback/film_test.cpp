@@ -1,0 +1,66 @@
+// A film that the host writes into its ring is seen on a display, each picture once.
+#include <gtest/gtest.h>
+
+#include "board/memory/picture.h"
+#include "dsp/decode.h"
+#include "playback/vdec_drv.h"
+#include "playback/vdec_tsk.h"
+#include "tests/support/clip.h"
+#include "tests/support/test_host.h"
+#include "tests/support/wait.h"
+
+namespace {
+
+/** Writes as the ring takes it. */
+void write(const SHARE_RING_INFO &ring, const std::vector<u8> &film)
+{
+    constexpr size_t step = 1000;
+    for (size_t at = 0; at < film.size(); at += step) {
+        const u32 length = static_cast<u32>(std::min(step, film.size() - at));
+        ASSERT_TRUE(waitUntil([&] {
+            const u32 used = (ring.wIdx + ring.bufLen - ring.rIdx) % ring.bufLen;
+            return ring.bufLen - used > length + 1;
+        }));
+        ASSERT_EQ(SystemPrm_writeDecSharedPool(0, film.data() + at, length), 0);
+    }
+}
+
+TEST(HostFilm, IsSeenPictureByPicture)
+{
+    TestHost host(108);
+    host.para.decChnCnt = 1;
+    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
+    ring.bufLen = 30000;
+    ASSERT_EQ(host.start(), 0);
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+
+    VDEC_CHAN_HANDLE *display = nullptr;
+    const DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};
+    ASSERT_EQ(Vdec_drvAskCreateChn(0, &display, &ask), 0);
+    const DUP_OUT_RES size = {160, 96};
+    const DUP_CMD_PRM set = {VDEC_CMD_SET_OUT_SIZE, &size};
+    ASSERT_EQ(display->SetBlitPrm(display, &set), 0);
+
+    for (const std::vector<u8> *film : {&clip.film, &clip.fragmentedFilm}) {
+        ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+        const auto start = std::chrono::steady_clock::now();
+        std::thread writer([&] { write(ring, *film); });
+        for (u32 i = 0; i < test::clipPictures; i++) {
+            SAL_FRAME_BUF frame = {};
+            const bool isThere = waitUntil([&] { return display->GetBlit(display, &frame) == 0; });
+            EXPECT_TRUE(isThere) << i;
+            if (!isThere)
+                break;
+            const auto picture = board::openPicture(*frame.pVideoFrame);
+            EXPECT_NEAR(picture->planes[0].line(48)[80], test::clipLuma(i), 2);
+            display->PutBlit(display, &frame);
+        }
+        writer.join();
+        const auto lasted = std::chrono::steady_clock::now() - start;
+        EXPECT_GE(lasted, std::chrono::milliseconds(1000 * (test::clipPictures - 2) /
+                                                    test::clipPictureRate));
+        EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    }
+}
+
+} // namespace

@@ -1,0 +1,181 @@
+// What the host does with a decode channel: start, write, re-pack, stop.
+#include <gtest/gtest.h>
+
+#include "dsp/decode.h"
+#include "playback/ring_readers.h"
+#include "tests/support/packer.h"
+#include "tests/support/picture_files.h"
+#include "tests/support/test_host.h"
+#include "tests/support/wait.h"
+
+namespace {
+
+constexpr u32 ringLength = 20000;
+constexpr VDEC_DEC_PRM live = {VDEC_DEC_MODE_REAL_TIME, STREAM_PACK_RTP};
+
+/** A board that plays sound alone, with a ring for decode channel 0. */
+class HostStream : public testing::Test {
+protected:
+    HostStream()
+    {
+        host.para.decChnCnt = 2;
+        host.para.ipcChnCnt = 1;
+        ring.bufLen = ringLength;
+        host.para.ipcShareBuf[0].bufLen = 100000;
+        EXPECT_EQ(host.start(), 0);
+    }
+
+    /** One packet of sound, 20 ms of it. */
+    void write(u32 number)
+    {
+        Bytes unit = {3, 0, 176, 0, 0x80, 0x80, u8(number >> 8), u8(number), 0, 0,
+                      0, 0, 0,   0, 0,    1};
+        const u32 time = number * 160;
+        for (u32 i = 0; i < 4; i++)
+            unit[8 + i] = u8(time >> (24 - 8 * i));
+        unit.resize(176, u8(number));
+        EXPECT_EQ(SystemPrm_writeDecSharedPool(0, unit.data(), u32(unit.size())), 0);
+    }
+
+    TestHost host{124};
+    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
+    VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
+};
+
+TEST_F(HostStream, IsRefusedWhereItCannotBePlayed)
+{
+    EXPECT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{3, STREAM_PACK_RTP}), -1);
+    EXPECT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), -1);
+    EXPECT_EQ(host.send(HOST_CMD_DEC_START, 1, live), -1) << "no ring";
+    EXPECT_EQ(host.send(HOST_CMD_DEC_START, 2, live), -1);
+    EXPECT_EQ(host.send(HOST_CMD_DEC_STREAM_TYPE, 4, u32{1}), -1);
+    EXPECT_EQ(host.send(HOST_CMD_DEC_STREAM_TYPE, 0), -1);
+    EXPECT_EQ(channel.started, 0U);
+    EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+}
+
+TEST_F(HostStream, StopsAndStartsInMidStream)
+{
+    for (u32 round = 0; round < 20; round++) {
+        ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
+        const u32 before = channel.audFrmCnt;
+        for (u32 i = 0; i < 20; i++)
+            write(i);
+        ASSERT_TRUE(waitUntil([&] { return channel.audFrmCnt > before + round % 4; }));
+        if (round % 2) {
+            ASSERT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+            EXPECT_EQ(ring.rIdx, 0U);
+            EXPECT_EQ(ring.wIdx, 0U);
+        }
+    }
+}
+
+TEST_F(HostStream, LastsAsLongAsItsSound)
+{
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_RTP}), 0);
+    u32 type = DEC_STREAM_SOUND_ONLY;
+    ASSERT_EQ(host.send(HOST_CMD_DEC_STREAM_TYPE, 0, type), 0);
+    const auto start = std::chrono::steady_clock::now();
+    for (u32 i = 0; i < 52; i++)
+        write(i);
+    ASSERT_TRUE(waitUntil([&] { return channel.audFrmCnt >= 51; }));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+}
+
+TEST_F(HostStream, RepackingBeginsWhereTheStreamStands)
+{
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
+    for (u32 i = 0; i < 10; i++)
+        write(i);
+    ASSERT_TRUE(waitUntil([&] { return ring.rIdx >= 176; }));
+    TRANS_PACK_PRM prm = {};
+    prm.enable = 1;
+    prm.dstType = STREAM_PACK_RTP;
+    EXPECT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), -1);
+    EXPECT_EQ(host.send(HOST_CMD_DEC_TRANS_TO_ENC, 0, prm), -1);
+    prm.dstType = STREAM_PACK_PS;
+    EXPECT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
+    EXPECT_EQ(g_stVdecObjCommon.repack[0].active, 1U);
+    EXPECT_GE(g_stVdecObjCommon.repack[0].readIdx, 176U);
+    prm.enable = 0;
+    EXPECT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
+    EXPECT_EQ(g_stVdecObjCommon.repack[0].active, 0U);
+    const u32 before = channel.audFrmCnt;
+    for (u32 i = 10; i < 20; i++)
+        write(i);
+    EXPECT_TRUE(waitUntil([&] { return channel.audFrmCnt > before + 5; }));
+}
+
+TEST(HostPictures, AJpegComesBackAsTheHostWantsIt)
+{
+    TestHost host(124);
+    ASSERT_EQ(host.start(), 0);
+    constexpr u32 side = 64;
+    Bytes jpeg = test::makeJpeg({side, side, {0x22, 0x11, 0x11}}, [](u32, u32) {
+        return std::vector<u8>{200, 128, 128};
+    });
+    DEC_ATTRI_PRM size = {0, 0, 0, jpeg.data(), u32(jpeg.size())};
+    EXPECT_EQ(host.send(HOST_CMD_DEC_ATTRI, 0, size), 0);
+    EXPECT_EQ(size.picType, 1U);
+    EXPECT_EQ(size.width, side);
+
+    for (const auto &[outType, length] : {std::pair{0U, side * side * 3 / 2},
+                                          {1U, 54 + side * side * 3},
+                                          {8U, 54 + side * side * 4}}) {
+        Bytes nv12(side * side * 3 / 2);
+        Bytes bmp(outType ? length : 0);
+        DEC_JPEG_PRM prm = {};
+        prm.outType = outType;
+        prm.data = jpeg.data();
+        prm.dataLen = u32(jpeg.size());
+        prm.nv12 = nv12.data();
+        prm.bmp = bmp.data();
+        EXPECT_EQ(host.send(HOST_CMD_DEC_JPEG, 0, prm), 0) << outType;
+        EXPECT_EQ(prm.width, side);
+        EXPECT_EQ(prm.height, side);
+        EXPECT_EQ(prm.outLen, length);
+        EXPECT_NEAR(nv12[100], 200, 1);
+        EXPECT_TRUE(bmp.empty() || bmp[0] == 'B');
+    }
+    Bytes other = {'B', 'M', 0, 0};
+    DEC_JPEG_PRM prm = {};
+    prm.data = other.data();
+    prm.dataLen = 4;
+    prm.width = 7;
+    EXPECT_EQ(host.send(HOST_CMD_DEC_JPEG, 0, prm), 0);
+    EXPECT_EQ(prm.width, 7U);
+}
+
+TEST(DecodeRing, TheHostSeesTheSlowerReader)
+{
+    SHARE_RING_INFO ring = {};
+    VDEC_DEMUX_OBJ &decode = g_stVdecObjCommon.demux[3];
+    VTRPKT_OBJ &repack = g_stVdecObjCommon.repack[3];
+    decode.ring = repack.ring = &ring;
+    decode.bufLen = repack.bufLen = 1000;
+    EXPECT_EQ(Vdec_tskGetReadIdx(3, 900, 0), 900U) << "alone";
+    repack.readIdx = 950;
+    decode.started = repack.active = 1;
+    EXPECT_EQ(Vdec_tskGetReadIdx(3, 100, 0), 950U);
+    EXPECT_EQ(Vdec_tskGetReadIdx(3, 200, 1), 100U);
+    EXPECT_EQ(Vdec_tskGetReadIdx(3, 150, 0), 150U);
+    EXPECT_EQ(decode.readIdx, 150U);
+    EXPECT_EQ(repack.readIdx, 200U);
+    EXPECT_EQ(ring.rIdx, 150U);
+    EXPECT_EQ(Vdec_tskGetReadIdx(4, 7, 0), 7U);
+}
+
+TEST(DecodePace, FollowsTheStreamsOwnTime)
+{
+    DEC_PACE pace = {};
+    EXPECT_EQ(Vdec_tskAVFpsCtrl(&pace, 5000, 0), 0U);
+    const u64 start = pace.dueMs;
+    for (u32 i = 1; i <= 15; i++)
+        Vdec_tskAVFpsCtrl(&pace, 5000 + i * 1000 / 15, 0);
+    EXPECT_EQ(pace.dueMs, start + 1000);
+    Vdec_tskAVFpsCtrl(&pace, 6040, 3);
+    EXPECT_EQ(pace.dueMs, start + 1037) << "a live stream may catch up";
+    EXPECT_EQ(Vdec_tskAVFpsCtrl(&pace, 90000, 0), 0U) << "another stream";
+}
+
+} // namespace
