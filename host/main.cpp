@@ -15,6 +15,7 @@
 #include "dsp/capture.h"
 #include "dsp/dsp.h"
 #include "dsp/system.h"
+#include "keywords.h"
 #include "playback.h"
 #include "snapshots.h"
 #include "sound.h"
@@ -44,6 +45,8 @@ void onEvent(DSP_CB_INFO *info, void *data, u32 size)
         greet(*static_cast<DFR_1VN_RESULT *>(data));
     else if (info->type == STREAM_ELEMENT_BM_RESULT)
         enrol(*static_cast<BM_RESULT *>(data));
+    else if (info->type == STREAM_ELEMENT_SPEECH_RECOG)
+        takeWord(*info);
     else if (!takeWatchEvent(*info, data))
         fprintf(stderr, "event 0x%08x of channel %u with %u bytes\n", info->type, info->channel,
                 size);
@@ -115,6 +118,7 @@ int main(int argc, char **argv)
         takeSnapshot(chan, streams.isUpright(chan), folder);
     }
     awaitVisitors(*para);
+    startListening();
     sound.startTalk();
     sound.ring();
     speak("Good morning. Please look into the camera.", folder);
@@ -131,6 +135,7 @@ int main(int argc, char **argv)
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
     stopWatching();
+    stopListening();
     stopPlayback();
     stopDisplay(*para);
     sound.stopTalk();

@@ -6,13 +6,16 @@
 #include <deque>
 #include <mutex>
 #include <numbers>
+#include <vector>
 
 #include "board/audio/control.h"
 #include "board/audio/sound.h"
 #include "board/device/calls.h"
 #include "board/device/control.h"
+#include "board/device/scene_file.h"
 #include "board/memory/blocks.h"
 #include "board/soc/audio.h"
+#include "board/speech/spoken_code.h"
 
 namespace board {
 namespace {
@@ -91,10 +94,35 @@ BlockSamples makeTick(u64 start)
     return samples;
 }
 
+/** The words of the scene file as they sound. */
+std::vector<std::vector<i16>> speakWords()
+{
+    constexpr i32 clearLevel = -20;
+    std::vector<std::vector<i16>> spoken;
+    for (u32 id : sceneFile().words)
+        spoken.push_back(speakWord({id, clearLevel}));
+    return spoken;
+}
+
+/** What the microphone hears of itself: the tick, and half a second later the next word. */
+BlockSamples makeScene(u64 start)
+{
+    static const auto &words = *new std::vector(speakWords());
+    BlockSamples samples = makeTick(start);
+    for (u32 i = 0; i < samples.size() && !words.empty(); i++) {
+        const u64 time = start + i;
+        const auto &word = words[time / soundRate % words.size()];
+        const u32 place = time % soundRate;
+        if (place >= soundRate / 2 && place - soundRate / 2 < word.size())
+            samples[i] = word[place - soundRate / 2];
+    }
+    return samples;
+}
+
 SOC_AUDIOCAP_BLOCK recordBlock(u32 phyAddr, u64 due)
 {
     BlockSamples microphone =
-        unit.microphone.hasSound ? unit.microphone.take() : makeTick(due - blockSamples);
+        unit.microphone.hasSound ? unit.microphone.take() : makeScene(due - blockSamples);
     BlockSamples line = unit.line.take();
     BlockSamples reference;
     takeReference(reference, due);

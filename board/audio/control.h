@@ -13,7 +13,7 @@ enum class SoundInput { Microphone, Line };
 /**
  * Lets an input hear these samples of 16,000 Hz behind those that it has not heard yet; then comes
  * silence. They wait while nobody captures. The microphone also hears the speaker, and until the
- * first call, which may bring no samples, a tick at each full second.
+ * first call, which may bring no samples, a tick at each full second and the scene file's words.
  */
 void appendSound(SoundInput input, std::span<const i16> samples);
 

@@ -1,7 +1,6 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "speech/audio_dvpr.h"
-#include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "speech/svr_hal.h"
 
@@ -20,16 +19,6 @@ REFUSES(Audio_LasrStop)
 REFUSES(Audio_SetLasrParam, const SPEECH_RECOG_PRM *)
 ACCEPTS(Audio_SendDataToLasrMod, const void *, u32)
 HAS_NO_SHELL(Audio_SpeehRecProcProcess, Audio_SpeehRecHelpInfo, Audio_SpeehRecGetFuncitonList)
-
-// --- The light spotter
-
-REFUSES(Audio_SpeechStartKws)
-REFUSES(Audio_SpeechStopKws)
-REFUSES(Audio_SpeechSetKwsParam, const SPEECH_KWS_PRM *)
-ACCEPTS(Audio_SpeechSendDataToKwsMod, const void *, u32)
-FINDS_NOTHING(Audio_SpeechGetPrcoParam, AUDIO_KWS_INFO **)
-FINDS_NOTHING(Audio_SpeechSetPrcoParam, u32, u32, u32)
-FINDS_NOTHING(Audio_SpeechDebugProc, u32, u32, const u32 *, const char *)
 
 // --- Voiceprints
 

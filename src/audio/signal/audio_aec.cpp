@@ -78,32 +78,31 @@ i32 createAec(u32 slot)
     return -1;
 }
 
-i32 createAnr(u32 slot)
+} // namespace
+
+i32 dsp::openNoiseReduction(LibraryInstance &anr, const char *tag,
+                            const ZOR_AUDIO_PARAMETERS &parameters)
 {
-    dsp::LibraryInstance &anr = slots[slot].anr;
-    dsp::LibraryResult result =
-        dsp::openStage(noiseReduction, anr, "AudAnr", parametersOf(slot), {{0, 3}});
+    const LibraryResult result = openStage(noiseReduction, anr, tag, parameters, {{0, 3}});
     switch (result.failed) {
-    case dsp::LibraryResult::DONE:
+    case LibraryResult::DONE:
         LOG_INFO("addr:%p------------ size :%d ---------------", anr.memory, result.size);
         return 0;
-    case dsp::LibraryResult::SIZE:
+    case LibraryResult::SIZE:
         LOG_ERROR("ZOR_ANR_GetMemSize err:%x ", result.answer);
         break;
-    case dsp::LibraryResult::MEMORY:
+    case LibraryResult::MEMORY:
         LOG_ERROR("memory calloc failed!");
         break;
-    case dsp::LibraryResult::CREATION:
+    case LibraryResult::CREATION:
         LOG_ERROR("ZOR_ANR_Create err:%x ", result.answer);
         break;
-    case dsp::LibraryResult::SETTING:
+    case LibraryResult::SETTING:
         LOG_ERROR("ZOR_ANR_SetConfig err:%x ", result.answer);
         break;
     }
     return -1;
 }
-
-} // namespace
 
 i32 Audio_drvAecInit()
 {
@@ -116,7 +115,7 @@ i32 Audio_drvAecInit()
 i32 Audio_drvAnrInit()
 {
     for (u32 slot = 0; slot < AUDIO_AEC_SLOTS; slot++)
-        if (createAnr(slot) != 0)
+        if (dsp::openNoiseReduction(slots[slot].anr, "AudAnr", parametersOf(slot)) != 0)
             return -1;
     return 0;
 }

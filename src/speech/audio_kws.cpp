@@ -1,0 +1,401 @@
+// The light keyword spotter. The capture thread queues speech; the thread here hands it to the
+// library in pieces of 256 ms, and tells the host what was heard.
+//
+// Two locks: `startLock` lets one host command at a time make what the module needs, `lock` guards
+// the rest. No event is raised under either, since the host may answer it with a command.
+#include "speech/audio_kws.h"
+
+#include <atomic>
+#include <cstring>
+#include <mutex>
+#include <optional>
+
+#include "audio/signal/audio_aec.h"
+#include "platform/clock.h"
+#include "platform/log.h"
+#include "platform/queue.h"
+#include "platform/thread.h"
+#include "speech/keyword_capture.h"
+#include "speech/keyword_dump.h"
+#include "speech/keyword_library.h"
+#include "system/callback.h"
+#include "system/capabilities.h"
+
+LOG_SOURCE("DSP", "audio_kws");
+
+namespace {
+
+constexpr u32 blockBytes = 1280;
+constexpr u32 pieceBytes = dsp::KEYWORD_SAMPLES * sizeof(i16);
+static_assert(pieceBytes == dsp::KeywordDump::PIECE_BYTES);
+constexpr u32 blockCount = 90;
+
+constexpr i32 wakeThreshold = -25, commandThreshold = -27;
+constexpr i32 wakeWord = 0, firstCommand = 1, lastCommand = 16;
+constexpr i32 confirmEvent = -2, timeoutEvent = -1; // beside the ids of words
+constexpr i32 noScore = -100;
+
+struct SpeechBlock {
+    u8 speech[blockBytes];
+    u64 arrival;
+};
+
+// --- Made once, under startLock ------------------------------------------------------------------
+
+std::mutex startLock;
+std::atomic<bool> isStarted;
+SAL_QUE *fullQue;
+SAL_QUE *emptyQue;
+SpeechBlock *blocks;
+dsp::LibraryInstance noiseReduction;
+
+std::atomic<bool> isRunning; // between the host's start and stop
+std::atomic<bool> isSlow;    // the last block found no room
+
+// --- Under lock ----------------------------------------------------------------------------------
+
+std::mutex lock;
+dsp::KeywordLibrary library;
+dsp::KeywordCapture capture;
+dsp::KeywordDump dump;
+bool isCapturing;
+
+alignas(i16) u8 gathered[pieceBytes + blockBytes];
+u32 gatheredBytes;
+
+bool isWoken;
+bool isConfirmSent;
+u64 wakeTime;
+u64 holdTime = 15000;
+
+bool usesEnergy = true;
+std::optional<u32> energyThreshold; // none: the board's own
+AUDIO_KWS_INFO info;
+u64 lastProcessEnd;
+
+i32 energyLimit()
+{
+    return energyThreshold.value_or(BoardTypeParse_KwsThr() ? 80 : 50);
+}
+
+ZORSPEECH_KWS_CONFIG makeConfig()
+{
+    return {.commandThreshold = commandThreshold,
+            .wakeThreshold = wakeThreshold,
+            .mode = isWoken ? dsp::LISTENS_FOR_COMMAND : dsp::LISTENS_FOR_WAKE_WORD,
+            .word12 = 30,
+            .word16 = 15,
+            .reserved20 = 0,
+            .useEnergy = usesEnergy,
+            .energyThreshold = energyLimit(),
+            .reserved32 = {}};
+}
+
+/** Listens for a command from now on, or for the wake word. */
+void setWoken(bool woken)
+{
+    isWoken = woken;
+    isConfirmSent = false;
+    library.configure(makeConfig());
+}
+
+/** The event that a piece of speech gives rise to, if any. */
+std::optional<i32> evaluate(const ZORSPEECH_KWS_OUT &heard)
+{
+    const u64 now = SAL_getTimeOfJiffies();
+    if (heard.score >= commandThreshold)
+        LOG_INFO("stat:%d--- core:%d, Id:%d ----", isWoken, heard.score, heard.id);
+    if (!isWoken) {
+        if (heard.id != wakeWord || heard.score < wakeThreshold)
+            return {};
+        wakeTime = now;
+        setWoken(true);
+        return heard.id;
+    }
+    if (heard.id >= firstCommand && heard.id <= lastCommand && heard.score >= commandThreshold) {
+        LOG_INFO("-- SPEECH_BE_WAKE_UP -- ");
+        setWoken(false);
+        return heard.id;
+    }
+    const u64 elapsed = now - wakeTime;
+    if (elapsed > holdTime / 2 && !isConfirmSent) {
+        LOG_WARN("--- need confirm -----");
+        isConfirmSent = true;
+        return confirmEvent;
+    }
+    if (elapsed > holdTime) {
+        LOG_WARN("--- time out, timeoutTime:%llu -----", elapsed);
+        setWoken(false);
+        return timeoutEvent;
+    }
+    return {};
+}
+
+std::optional<i32> recognise()
+{
+    const u64 start = SAL_getTimeOfJiffies();
+    dump.add(std::span<const u8, pieceBytes>(gathered, pieceBytes), isWoken);
+
+    ZORSPEECH_KWS_OUT heard = {};
+    const auto *samples = reinterpret_cast<const i16 *>(gathered);
+    const i32 answer = library.process(
+        std::span<const i16, dsp::KEYWORD_SAMPLES>(samples, dsp::KEYWORD_SAMPLES), heard);
+    if (answer != ZOR_AUDIO_OK) {
+        LOG_ERROR("ZORSPEECH_KWS_Process err! res: %x", answer);
+        heard = {.id = 0, .score = noScore, .reserved8 = {}};
+    }
+    gatheredBytes -= pieceBytes;
+    memmove(gathered, gathered + pieceBytes, gatheredBytes);
+
+    const u64 end = SAL_getTimeOfJiffies();
+    info.delTalTime = lastProcessEnd ? end - lastProcessEnd : 0;
+    info.dealTime = end - start;
+    info.emptQueNum = SAL_queGetCount(emptyQue);
+    info.fullQueNum = SAL_queGetCount(fullQue);
+    lastProcessEnd = end;
+    LOG_DEBUG("res:%x, deltaTime:%llu, dealTime:%llu, EmptQue num:%llu,FullQue num:%llu ", answer,
+              info.delTalTime, info.dealTime, info.emptQueNum, info.fullQueNum);
+    return evaluate(heard);
+}
+
+void giveBack(SpeechBlock *block)
+{
+    if (SAL_quePut(emptyQue, reinterpret_cast<u32>(block), SAL_NO_WAIT) != 0)
+        LOG_ERROR("!!!");
+}
+
+std::optional<i32> hear(SpeechBlock *block)
+{
+    std::lock_guard guard(lock);
+    if (!isRunning) { // stopped while the block was on its way
+        giveBack(block);
+        return {};
+    }
+    info.getDataTime = SAL_getTimeOfJiffies() - block->arrival;
+    LOG_DEBUG("getQueDataTime: %llu", info.getDataTime);
+    memcpy(gathered + gatheredBytes, block->speech, blockBytes);
+    gatheredBytes += blockBytes;
+    giveBack(block);
+
+    if (isCapturing) {
+        capture.write({gathered, gatheredBytes});
+        gatheredBytes = 0;
+        return {};
+    }
+    return gatheredBytes >= pieceBytes ? recognise() : std::nullopt;
+}
+
+void *TskKwsProcMain(void *)
+{
+    ENTER_THREAD("TskKwsProcMain");
+    for (;;) {
+        u32 address;
+        if (SAL_queGet(fullQue, &address, SAL_WAIT_FOREVER) != 0)
+            LOG_ERROR("!!!");
+        else if (auto event = hear(reinterpret_cast<SpeechBlock *>(address)))
+            Audio_SpeechRecogCallBack(0, *event);
+    }
+    return nullptr;
+}
+
+// --- Start ---------------------------------------------------------------------------------------
+// Each step goes on where an earlier start has failed.
+
+i32 makeQueues()
+{
+    if (!fullQue && SAL_queCreate(&fullQue, blockCount) != 0) {
+        LOG_ERROR("pstFullQue is NULL!!!");
+        return -1;
+    }
+    if (!emptyQue && SAL_queCreate(&emptyQue, blockCount) != 0) {
+        LOG_ERROR("pstEmptQue is NULL!!!");
+        return -1;
+    }
+    if (blocks)
+        return 0;
+    blocks = static_cast<SpeechBlock *>(SAL_memAlloc(blockCount * sizeof(SpeechBlock), "AudKws"));
+    if (!blocks) {
+        LOG_ERROR("SAL_memAlloc error.");
+        return -1;
+    }
+    for (u32 i = 0; i < blockCount; i++)
+        giveBack(&blocks[i]);
+    return 0;
+}
+
+/** No stage runs sound through it yet. */
+i32 Audio_SpeechKwsAnrInit()
+{
+    if (noiseReduction.handle)
+        return 0;
+    return dsp::openNoiseReduction(noiseReduction, "audio_Kws", {1, 16000, 16, 640});
+}
+
+i32 setEngineParam(const SPEECH_RECOG_PRM &prm)
+{
+    if (prm.type != SPEECH_RECOG_WAKE_AND_COMMAND) {
+        LOG_ERROR("type %u needs the engine", prm.type);
+        return -1;
+    }
+    std::lock_guard guard(lock);
+    holdTime = u64{prm.holdTime} * 1000;
+    return 0;
+}
+
+i32 startLibrary()
+{
+    std::lock_guard guard(lock);
+    return library.start(makeConfig());
+}
+
+} // namespace
+
+i32 Audio_SpeechKwsInit()
+{
+    std::lock_guard guard(startLock);
+    if (isStarted)
+        return 0;
+    if (makeQueues() != 0) {
+        LOG_ERROR("Audio_drvKwsCapInit err !!!");
+        return -1;
+    }
+    if (Audio_SpeechKwsAnrInit() != 0) {
+        LOG_ERROR("Audio_SpeechKwsAnrInit err !!!");
+        return -1;
+    }
+    if (startLibrary() != 0) {
+        LOG_ERROR("Audio_drvKwsLibInit err !!!");
+        return -1;
+    }
+    pthread_t thread;
+    if (SAL_thrCreate(&thread, TskKwsProcMain, dsp::middlePriority(), 0, nullptr) != 0) {
+        LOG_ERROR("SAL_thrCreate err !!!");
+        return -1;
+    }
+    isStarted = true;
+    return 0;
+}
+
+// --- For the host --------------------------------------------------------------------------------
+
+i32 Audio_SpeechStartKws()
+{
+    if (Audio_SpeechKwsInit() != 0)
+        return -1;
+    std::lock_guard guard(lock);
+    isRunning = true;
+    LOG_INFO("-----start KWS-----");
+    return 0;
+}
+
+i32 Audio_SpeechStopKws()
+{
+    if (!isStarted) {
+        LOG_ERROR("pstFullQue is NULL!!!");
+        return -1;
+    }
+    std::lock_guard guard(lock);
+    isRunning = false;
+    gatheredBytes = 0;
+    setWoken(false);
+    u32 address;
+    while (SAL_queGet(fullQue, &address, SAL_NO_WAIT) == 0)
+        giveBack(reinterpret_cast<SpeechBlock *>(address));
+    LOG_INFO("-----stop KWS-----");
+    return 0;
+}
+
+i32 Audio_SpeechSetKwsParam(const SPEECH_KWS_PRM *prm)
+{
+    // Until the engine recognises speech, its boards have this spotter. Their hosts send the
+    // shorter record: nothing behind it may be read.
+    if (BoardTypeParse_KwsSupport())
+        return setEngineParam(*reinterpret_cast<const SPEECH_RECOG_PRM *>(prm));
+
+    const bool shallCapture = prm->capture == 1;
+    if (shallCapture && !dsp::KeywordCapture::isNamed(*prm)) {
+        LOG_ERROR("serial or name is no part of a path");
+        return -1;
+    }
+    std::lock_guard guard(lock);
+    holdTime = u64{prm->holdTime} * 1000;
+    LOG_INFO("set holdTime: %llums", holdTime);
+    if (prm->useVadThres == 1) {
+        energyThreshold = prm->vadEnergyThres;
+        LOG_INFO("set vadEnergyThres: %d", prm->vadEnergyThres);
+    }
+    isCapturing = shallCapture;
+    if (shallCapture)
+        return capture.open(*prm);
+    capture.close();
+    return 0;
+}
+
+i32 Audio_SpeechSendDataToKwsMod(const void *data, u32 len)
+{
+    if (!isRunning)
+        return 0;
+    if (len != blockBytes)
+        return -1;
+    u32 address;
+    if (SAL_queGet(emptyQue, &address, SAL_NO_WAIT) != 0) {
+        if (!isSlow.exchange(true))
+            LOG_DEBUG("------------KWS Process Too Slow, queue space not enough : %d !!!",
+                      SAL_queGetCount(emptyQue));
+        return 0;
+    }
+    auto *block = reinterpret_cast<SpeechBlock *>(address);
+    memcpy(block->speech, data, blockBytes);
+    block->arrival = SAL_getTimeOfJiffies();
+    if (SAL_quePut(fullQue, address, SAL_NO_WAIT) != 0) {
+        LOG_ERROR("!!!");
+        giveBack(block);
+        return -1;
+    }
+    isSlow = false;
+    return 0;
+}
+
+i32 Audio_SpeechRecogCallBack(u32, i32 id)
+{
+    DSP_CB_INFO event = {};
+    event.subCode = SPEECH_EVENT_WAKE + id;
+    event.type = STREAM_ELEMENT_SPEECH_RECOG;
+    return SystemPrm_cbFunProc(&event, nullptr, sizeof(u32));
+}
+
+// --- For the debug shell -------------------------------------------------------------------------
+
+i32 Audio_SpeechGetPrcoParam(AUDIO_KWS_INFO **address)
+{
+    if (!address) {
+        LOG_ERROR("input param %p", address);
+        return -1;
+    }
+    std::lock_guard guard(lock);
+    info.holdTime = holdTime;
+    info.wuwThres = wakeThreshold;
+    info.kwsThres = commandThreshold;
+    info.savedLen = dump.savedBytes();
+    info.useVad = usesEnergy;
+    info.VadThr = energyLimit();
+    *address = &info;
+    return 0;
+}
+
+i32 Audio_SpeechSetPrcoParam(u32 save, u32 saveType, u32 savedLen)
+{
+    std::lock_guard guard(lock);
+    dump.set(save != 0, saveType, savedLen);
+    return 0;
+}
+
+void dsp::setKeywordEnergy(bool isUsed, const u32 *threshold)
+{
+    std::lock_guard guard(lock);
+    usesEnergy = isUsed;
+    if (threshold)
+        energyThreshold = *threshold;
+    library.configure(makeConfig());
+    LOG_INFO("vadUseEnergy: %d, vadEnergyThres: %d", usesEnergy, energyLimit());
+}

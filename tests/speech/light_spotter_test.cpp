@@ -1,0 +1,297 @@
+// The light keyword spotter: by host commands and the microphone, and at its own door.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <fstream>
+#include <initializer_list>
+#include <iterator>
+#include <string>
+
+#include "board/audio/control.h"
+#include "board/device/control.h"
+#include "board/memory/control.h"
+#include "board/speech/spoken_code.h"
+#include "dsp/audio.h"
+#include "platform/clock.h"
+#include "platform/file.h"
+#include "platform/heap.h"
+#include "speech/audio_kws.h"
+#include "tests/support/sound.h"
+#include "tests/support/test_host.h"
+#include "tests/support/wait.h"
+
+namespace {
+
+constexpr u32 blockBytes = 1280;
+constexpr u32 pieceBytes = 8192;
+
+/** Words with 400 ms of silence behind each. */
+std::vector<i16> speak(std::initializer_list<board::SpokenWord> words)
+{
+    std::vector<i16> sound;
+    for (const board::SpokenWord &word : words) {
+        const std::vector<i16> spoken = board::speakWord(word);
+        sound.insert(sound.end(), spoken.begin(), spoken.end());
+        sound.resize(sound.size() + 6400);
+    }
+    return sound;
+}
+
+void say(std::initializer_list<board::SpokenWord> words)
+{
+    board::appendSound(board::SoundInput::Microphone, speak(words));
+}
+
+u32 nextEvent()
+{
+    return TestHost::waitFor(STREAM_ELEMENT_SPEECH_RECOG).info.subCode;
+}
+
+/** Whether the spotter works on two more pieces without an event. */
+bool staysQuiet()
+{
+    const u32 before = board::callCount("ZORSPEECH_KWS_Process");
+    return waitUntil([=] { return board::callCount("ZORSPEECH_KWS_Process") >= before + 2; }) &&
+           TestHost::takeEvents(STREAM_ELEMENT_SPEECH_RECOG).empty();
+}
+
+/** Offers blocks at the module's door until the spotter has taken them. */
+void offer(std::vector<u8> sound)
+{
+    sound.resize((sound.size() + blockBytes - 1) / blockBytes * blockBytes);
+    for (size_t i = 0; i < sound.size(); i += blockBytes)
+        EXPECT_EQ(Audio_SpeechSendDataToKwsMod(&sound[i], blockBytes), 0);
+}
+
+std::vector<u8> bytesOf(const std::vector<i16> &samples)
+{
+    auto *bytes = reinterpret_cast<const u8 *>(samples.data());
+    return {bytes, bytes + samples.size() * sizeof(i16)};
+}
+
+std::vector<u8> readFile(const std::string &devicePath)
+{
+    std::ifstream file(board::machinePath(devicePath), std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+std::string capturePath(const std::string &serial, const std::string &name, u32 wordId)
+{
+    DATE_TIME now;
+    SAL_getDateTime(&now);
+    const std::string speaker = serial + "_" + std::to_string(now.year) +
+                                std::to_string(now.month) + std::to_string(now.day);
+    return "/home/config/kws_audio_" + speaker + "/" + name + "_" + speaker + "/WORD_" +
+           std::to_string(wordId) + "_seri_" + speaker + ".pcm";
+}
+
+} // namespace
+
+TEST(LightSpotter, HearsWakeWordAndCommandAtTheMicrophone)
+{
+    TestHost host(118);
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(HOST_CMD_STOP_SPEECH_RECOG), -1); // never started
+    SPEECH_KWS_PRM prm = {};
+    prm.holdTime = 600;
+    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, prm), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
+
+    // A command without wake word, and words that are one decibel too faint.
+    say({{5, -20}, {0, -26}, {0, -25}, {5, -28}, {0, -20}, {5, -27}, {6, -20}, {0, -20}});
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 4);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+
+    // The host's time, although it was set before the start.
+    board::advanceClock(280'000);
+    EXPECT_TRUE(staysQuiet());
+    board::advanceClock(20'100);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_CONFIRM);
+    board::advanceClock(270'000);
+    EXPECT_TRUE(staysQuiet());
+    board::advanceClock(30'000);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_TIMEOUT);
+
+    say({{7, -20}, {0, -20}, {16, -20}});
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 15);
+}
+
+TEST(LightSpotter, HearsBesideARing)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{2, 30}), -1);
+    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{0, 30}), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
+    const std::vector<i16> ring = test::tone(700, 16000, 20 * 16000);
+    AUDIO_PLAY_PRM clip = {};
+    clip.audioBuf = ring.data();
+    clip.audioDataLen = ring.size() * sizeof(i16);
+    clip.enType = AUDIO_CLIP_RAW;
+    clip.sampleRate = 16000;
+    clip.audioPlayType = 1;
+    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, clip), 0);
+    ASSERT_TRUE(waitUntil([] {
+        const std::vector<i16> played = board::playedSound(0).samples;
+        return std::ranges::count_if(played, [](i16 sample) { return sample > 1000; }) > 1000;
+    }));
+    say({{0, -20}, {4, -20}});
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 3);
+    EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty()); // it still rings
+}
+
+TEST(LightSpotter, HearsTheWordsOfTheSceneFile)
+{
+    const std::string path = testing::TempDir() + "spotter.scene";
+    std::ofstream(path) << "words 0 3\n";
+    setenv("BOARD_SCENE", path.c_str(), 1);
+    TestHost host(118);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 2);
+}
+
+TEST(LightSpotter, CanBeStoppedFromItsEvent)
+{
+    TestHost host(118, [](HostEvent &event) {
+        if (event.info.type == STREAM_ELEMENT_SPEECH_RECOG) {
+            EXPECT_EQ(Audio_SpeechStopKws(), 0);
+        }
+    });
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+    const std::vector<u8> words = bytesOf(speak({{0, -20}, {3, -20}}));
+    offer(words);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    // The next start knows nothing of the wake word.
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+    offer(bytesOf(speak({{3, -20}, {0, -20}})));
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+}
+
+TEST(LightSpotter, DropsWhatItHasNoRoomFor)
+{
+    // While the host answers the event, nobody empties the queue of 90 blocks.
+    TestHost host(118, [](HostEvent &event) {
+        if (event.info.type != STREAM_ELEMENT_SPEECH_RECOG)
+            return;
+        EXPECT_EQ(Audio_SpeechStopKws(), 0);
+        SPEECH_KWS_PRM prm = {};
+        prm.capture = 1;
+        EXPECT_EQ(Audio_SpeechSetKwsParam(&prm), 0);
+        EXPECT_EQ(Audio_SpeechStartKws(), 0);
+        for (u8 i = 0; i < 100; i++)
+            offer(std::vector<u8>(blockBytes, i));
+    });
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+    std::vector<u8> word = bytesOf(board::speakWord({0, -20}));
+    word.resize(7 * blockBytes);
+    offer(word);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    const std::string path = capturePath("", "", 0);
+    EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= 90 * blockBytes; }));
+    offer(std::vector<u8>(blockBytes, 200)); // there is room again
+    EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= 91 * blockBytes; }));
+    const std::vector<u8> kept = readFile(path);
+    ASSERT_EQ(kept.size(), 91 * blockBytes);
+    EXPECT_EQ(kept[89 * blockBytes], 89);
+    EXPECT_EQ(kept[90 * blockBytes], 200);
+}
+
+TEST(LightSpotter, GoesOnAfterFailures)
+{
+    TestHost host(118);
+    for (const char *step :
+         {"ZOR_ANR_GetMemSize", "ZOR_ANR_Create", "ZOR_ANR_SetConfig",
+          "ZORSPEECH_KWS_GetModelMemSize", "ZORSPEECH_KWS_CreateModel", "ZORSPEECH_KWS_GetMemSize",
+          "ZORSPEECH_KWS_Create", "ZORSPEECH_KWS_SetConfig"}) {
+        board::failNext(step, 2);
+        EXPECT_EQ(Audio_SpeechStartKws(), -1) << step;
+        const u32 heap = SAL_memTotalLen();
+        EXPECT_EQ(Audio_SpeechStartKws(), -1) << step;
+        EXPECT_EQ(SAL_memTotalLen(), heap) << step;
+    }
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+    EXPECT_EQ(board::calls("ZORSPEECH_KWS_CreateModel").size(), 3u);
+
+    board::failNext("ZORSPEECH_KWS_Process");
+    offer(std::vector<u8>(pieceBytes));
+    offer(bytesOf(speak({{0, -20}})));
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+}
+
+TEST(LightSpotter, CollectsSpeechInFiles)
+{
+    TestHost host(118);
+    SPEECH_KWS_PRM prm = {};
+    prm.capture = 1;
+    prm.wordId = 7;
+    for (const char *name : {"../x", "a/b", ".."}) {
+        strcpy(prm.name, name);
+        EXPECT_EQ(Audio_SpeechSetKwsParam(&prm), -1) << name;
+    }
+    strcpy(prm.name, "anna");
+    memset(prm.serial, 'S', sizeof(prm.serial)); // fills its field
+    ASSERT_EQ(Audio_SpeechSetKwsParam(&prm), 0);
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+
+    const std::string path = capturePath(std::string(32, 'S'), "anna", 7);
+    std::vector<u8> speech = bytesOf(speak({{0, -20}}));
+    speech.resize(10 * blockBytes);
+    offer(speech);
+    EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= speech.size(); }));
+    EXPECT_EQ(readFile(path), speech);
+    EXPECT_EQ(board::callCount("ZORSPEECH_KWS_Process"), 0u);
+}
+
+TEST(LightSpotter, KeepsWhatItHearsAndHearsItAgain)
+{
+    TestHost host(118);
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+    ASSERT_EQ(Audio_SpeechSetPrcoParam(1, 0, 0), 0);
+    std::vector<u8> speech = bytesOf(speak({{0, -20}, {2, -20}}));
+    speech.resize(5 * pieceBytes);
+    offer(speech);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 1);
+    AUDIO_KWS_INFO *info = nullptr;
+    EXPECT_TRUE(waitUntil(
+        [&] { return Audio_SpeechGetPrcoParam(&info) == 0 && info->savedLen == speech.size(); }));
+    EXPECT_EQ(readFile(std::string(dsp::dataFolder) + "Audio_Befor_KWSRecog.pcm"), speech);
+
+    // Each wake period has a file of its own, with two seconds from before.
+    ASSERT_EQ(Audio_SpeechSetPrcoParam(1, 1, 0), 0);
+    ASSERT_EQ(Audio_SpeechDebugProc(0, 1, nullptr, nullptr), 0);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 1);
+    const std::string period = std::string(dsp::dataFolder) + "Audio_Befor_KWSRecog_0.pcm";
+    EXPECT_TRUE(waitUntil([&] { return readFile(period).size() > 8 * pieceBytes; }));
+    EXPECT_EQ(Audio_SpeechDebugProc(0, 0, nullptr, nullptr), 0);
+    EXPECT_EQ(Audio_SpeechDebugProc(2, 0, nullptr, nullptr), -1);
+}
+
+TEST(SpokenCode, IsFoundAtAnyPlaceWithItsLevel)
+{
+    for (u32 id = 0; id <= 16; id++)
+        for (u32 offset = 0; offset < 320; offset += 37) {
+            std::vector<i16> sound(offset);
+            const i32 level = -20 - i32(id % 9);
+            const std::vector<i16> word = board::speakWord({id, level});
+            sound.insert(sound.end(), word.begin(), word.end());
+            sound.resize(sound.size() + 1600);
+            board::WordFinder finder;
+            std::vector<board::SpokenWord> heard;
+            for (size_t i = 0; i < sound.size(); i += 1000)
+                if (auto found = finder.hear(
+                        std::span(sound).subspan(i, std::min<size_t>(1000, sound.size() - i))))
+                    heard.push_back(*found);
+            ASSERT_EQ(heard.size(), 1u) << id << " at " << offset;
+            EXPECT_EQ(heard[0].id, id);
+            EXPECT_EQ(heard[0].level, level);
+        }
+}
