@@ -466,12 +466,34 @@ TEST(Mp4, TextAndPrivateDataHaveTheirOwnTracks)
         EXPECT_EQ(muxer.output(), (Bytes{0, 0, 0, 12, 'm', 'd', 'a', 't', 1, 2, 3, 4}));
         EXPECT_EQ(muxer.add(PACK_FRAME_AUDIO, time, data), MP4MUX_OK);
     }
+    EXPECT_EQ(muxer.add(MP4MUX_FRAME_TEXT, 2000, Bytes(0x10000)), MP4MUX_ERR_STREAM);
     Bytes index;
     EXPECT_EQ(muxer.buildIndex(index), MP4MUX_OK);
     for (u32 track : {0, 1, 2})
         EXPECT_EQ(wordsOf(index, "tkhd", track)[2], track + 1);
     const u8 config[] = {0x05, 0x80, 0x80, 0x80, 2, 0x11, 0x90}; // AAC, 48 kHz, two channels
     EXPECT_NE(std::ranges::search(index, config).begin(), index.end());
+}
+
+TEST(Mp4, DescriptionOfMpeg4PicturesMayBeLong)
+{
+    const Bytes picture = {0, 0, 1, 0xB6, 1, 2, 3};
+    const struct {
+        u32 size;
+        Bytes length;
+    } cases[] = {{104, {104}}, {105, {0x80, 0x80, 0x80, 105}}, {255, {0x80, 0x80, 0x81, 0x7F}}};
+    for (const auto &each : cases) {
+        Muxer muxer(MP4MUX_MODE_PREINDEX);
+        muxer.param.stream.videoCodec = PACK_STREAM_MPEG4;
+        ASSERT_EQ(muxer.create(), MP4MUX_OK);
+        const Bytes config(each.size, 7);
+        EXPECT_EQ(muxer.add(PACK_FRAME_KEY, 0, join({config, picture})), MP4MUX_OK);
+        EXPECT_EQ(muxer.output(), picture);
+        Bytes index;
+        EXPECT_EQ(muxer.buildIndex(index), MP4MUX_OK);
+        const Bytes description = join({Bytes{5}, each.length, config, Bytes{6}});
+        EXPECT_NE(std::ranges::search(index, description).begin(), index.end()) << each.size;
+    }
 }
 
 TEST(Mp4, BrokenFramesAreRefused)

@@ -2,7 +2,6 @@
 #include "pack/mp4/index.h"
 
 #include <algorithm>
-#include <array>
 #include <cstring>
 
 #include "pack/mp4/segment.h"
@@ -101,15 +100,19 @@ void writeHevcConfig(BoxWriter &out, const Mp4Track &track)
 void writeEsds(BoxWriter &out, const Mp4Track &track)
 {
     const Mp4Codec &codec = *track.codec;
-    const bool hasLongLengths = codec.kind == MP4_AUDIO;
+    const u32 configLength = static_cast<u32>(track.config.size());
+    // Each byte has seven bits of a length; the first bit says that another byte follows. The
+    // outermost descriptor is 23 bytes longer than the configuration.
+    constexpr u32 shortConfig = 127 - 23;
+    const bool hasLongLengths = codec.kind == MP4_AUDIO || configLength > shortConfig;
     const u32 headLength = hasLongLengths ? 5 : 2;
     auto descriptor = [&](u32 tag, u32 length) {
         out.byte(tag);
         if (hasLongLengths)
-            out.copy(std::array<u8, 3>{0x80, 0x80, 0x80});
-        out.byte(length);
+            for (u32 shift : {21, 14, 7})
+                out.byte(0x80 | (length >> shift & 0x7F));
+        out.byte(length & 0x7F);
     };
-    const u32 configLength = static_cast<u32>(track.config.size());
     const u32 decoderLength = 13 + headLength + configLength;
 
     Box esds(out, "esds", 0);

@@ -125,8 +125,11 @@ u32 writeSample(BoxWriter &out, Mp4Track &track, const MP4MUX_PROC_PARAM &call,
     }
     if (track.codec->kind == MP4_VIDEO)
         return process_mpeg4(out, track, call, units[0]);
-    if (track.codec->kind == MP4_TEXT)
+    if (track.codec->kind == MP4_TEXT) {
+        if (units[0].size() > 0xFFFF)
+            return MP4MUX_ERR_STREAM;
         out.half(static_cast<u32>(units[0].size()));
+    }
     out.copy(units[0]);
     return MP4MUX_OK;
 }
