@@ -156,17 +156,22 @@ void dsp::packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
         beginMp4(chn.DevChan, chn.SubChan, VENC_MP4_PICTURES);
     chn.isMp4Recording = 1;
     const i32 result = appendMp4(chn.DevChan, chn.SubChan, in);
-    if (result != 0 && result != MUX_ERR_NEED_DATA) // as when a picture has another size
+    if (result != 0 && result != MUX_ERR_NEED_DATA) { // as when a picture has another size
         Venc_drvBackOut(&chn, 1);
+        chn.isMp4Recording = 0;
+    }
 }
 
 i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish)
 {
     if (!chn || !chn->packers.mp4Flag)
         return 0;
+    // The shell may switch it on again at any moment: that is the next recording's.
     if (finish)
         chn->saveMp4 = 0;
-    else if (!chn->saveMp4)
+    else if (chn->saveMp4)
+        return 0;
+    else
         chn->isMp4Recording = 0;
-    return chn->saveMp4 ? 0 : dsp::closeMp4(chn->DevChan, chn->SubChan, VENC_MP4_PICTURES);
+    return dsp::closeMp4(chn->DevChan, chn->SubChan, VENC_MP4_PICTURES);
 }

@@ -215,6 +215,13 @@ TEST(Recording, EndsWhereAPictureOfAnotherSizeComes)
     EXPECT_EQ(chn.saveMp4, 0U);
     dsp::packMp4(chn, frames.picture(640));
     EXPECT_EQ(frames.count(), (std::array<u32, 2>{0, 5}));
+
+    chn.saveMp4 = 1; // before the channel's thread has looked
+    Frames next;
+    for (u32 i = 0; i < 3; i++)
+        dsp::packMp4(chn, next.picture(640));
+    EXPECT_EQ(Venc_drvBackOut(&chn, 1), 0);
+    EXPECT_EQ(next.count(), (std::array<u32, 2>{0, 3}));
 }
 
 } // namespace
