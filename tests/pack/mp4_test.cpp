@@ -544,6 +544,32 @@ TEST(Mp4, SegmentBeginsWithItsOwnIndex)
     EXPECT_EQ(Words(run.begin(), run.begin() + 5), (Words{50, moofLength + 8, 0, 40, 1000}));
 }
 
+TEST(Mp4, SegmentEndsOnRequestWithoutAFrame)
+{
+    static std::vector<Words> heads;
+    heads.clear();
+    Muxer muxer(MP4MUX_MODE_DASH);
+    muxer.param.stream.trackFlags = PACK_HAS_VIDEO;
+    ASSERT_EQ(muxer.create(), MP4MUX_OK);
+    muxer.segment.on_segment = [](MP4MUX_SEGMENT_PARAM *segment, void *) {
+        const Bytes head(segment->buf, segment->buf + segment->len);
+        const Words index = wordsOf(head, "sidx");
+        heads.push_back({wordsOf(head, "mfhd")[0], index[2], index[6]});
+        return u32{0};
+    };
+    auto add = [&](u32 type, u32 time) {
+        EXPECT_EQ(muxer.add(type, time, makeUnit({0x65}, 100)), MP4MUX_OK);
+    };
+    add(PACK_FRAME_KEY, 0);
+    add(PACK_FRAME_OTHER, 40);
+    muxer.segment.flush = 1;
+    EXPECT_EQ(muxer.add(PACK_FRAME_OTHER, 90, {}), MP4MUX_OK);
+    muxer.segment.flush = 0;
+    add(PACK_FRAME_KEY, 90);
+    add(PACK_FRAME_KEY, 130);
+    EXPECT_EQ(heads, (std::vector<Words>{{0, 0, 90}, {1, 90, 40}})) << "number, start, duration";
+}
+
 TEST(StartCode, IsFoundWhereverItLies)
 {
     std::minstd_rand random(3);

@@ -32,6 +32,11 @@ public:
 private:
     bool isFragmented() const { return mode_ >= MP4MUX_MODE_FMP4; }
     bool isReserved() const { return mode_ == MP4MUX_MODE_PREINDEX && reserve_; }
+    bool isFlush(const MP4MUX_PROC_PARAM &call) const
+    {
+        return isFragmented() && call.segment && call.segment->flush &&
+               segment_.cutMode == MP4MUX_CUT_KEY_FRAMES;
+    }
     u32 addSample(Mp4Track &track, MP4MUX_PROC_PARAM &call, std::span<const Bytes> units);
     u32 fillReserve(BoxWriter &out, MP4MUX_INDEX_PARAM &index) const;
     u32 indexEstimate() const;
@@ -174,18 +179,14 @@ u32 Mp4Muxer::addSample(Mp4Track &track, MP4MUX_PROC_PARAM &call, std::span<cons
 u32 Mp4Muxer::processUnits(MP4MUX_PROC_PARAM &call, std::span<const Bytes> units)
 {
     call.out_len = 0;
-    if (!call.out_buf)
+    if (isFlush(call))
+        return endSegment(*call.segment, &call); // only the call's time counts
+    if (!call.out_buf || (isFragmented() && !call.segment))
         return MP4MUX_ERR_ARGUMENT;
     if (call.frame_type > MP4MUX_FRAME_TEXT)
         return MP4MUX_ERR_UNSUPPORTED;
     constexpr u32 lastVideoType = PACK_FRAME_KEY;
     Mp4Track &track = tracks_[std::max(call.frame_type, lastVideoType) - lastVideoType];
-    if (isFragmented()) {
-        if (!call.segment)
-            return MP4MUX_ERR_ARGUMENT;
-        if (call.segment->flush && segment_.cutMode == MP4MUX_CUT_KEY_FRAMES)
-            return endSegment(*call.segment, &call);
-    }
     if (track.id == 0 || units.empty())
         return MP4MUX_OK;
 
@@ -208,7 +209,7 @@ u32 Mp4Muxer::process(MP4MUX_PROC_PARAM &call)
 {
     call.out_len = 0;
     if (!call.data)
-        return MP4MUX_ERR_ARGUMENT;
+        return isFlush(call) ? processUnits(call, {}) : MP4MUX_ERR_ARGUMENT;
     const Mp4Codec *codec = tracks_[MP4_VIDEO].codec;
     const bool hasUnits = call.frame_type < PACK_FRAME_AUDIO && codec && codec->video;
     Bytes data(call.data, call.data_len);
