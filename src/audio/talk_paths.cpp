@@ -1,5 +1,7 @@
 #include "audio/talk_paths.h"
 
+#include <algorithm>
+
 #include "audio/audio_status.h"
 #include "audio/audio_volumes.h"
 #include "audio/stream_carriers.h"
@@ -24,17 +26,29 @@ i32 setLineInVolume(bool isUsed)
     return Audio_drvSetAiVolume(&volume);
 }
 
+/** An input that no output plays any more would fill its ring, then hold up all its listeners. */
+void endUnheardLoops()
+{
+    for (u32 aiChn = 0; aiChn < AUDIO_CHN_MAX; aiChn++)
+        if (std::ranges::none_of(status.dnLine, [&](const AUDIO_DNLINE_CHN &line) {
+                return line.loopbackActive && line.loopSrc == aiChn;
+            }))
+            status.upLine[aiChn].loopEnable = 0;
+}
+
 void beginLoop(u32 aiChn, u32 aoChn)
 {
     status.dnLine[aoChn].loopSrc = aiChn;
     status.dnLine[aoChn].loopbackActive = 1;
     status.upLine[aiChn].loopEnable = 1;
+    endUnheardLoops(); // the output may have played another input
 }
 
 void endLoop(u32 aiChn, u32 aoChn)
 {
     status.upLine[aiChn].loopEnable = 0;
     status.dnLine[aoChn].loopbackActive = 0;
+    endUnheardLoops();
 }
 
 } // namespace

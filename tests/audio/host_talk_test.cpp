@@ -107,6 +107,19 @@ TEST(HostBridge, JoinsDoorAndStationWhileTalkGoesOn)
     EXPECT_LT(test::strength(played(0), station, deviceRate), 80);
 }
 
+TEST(HostLoop, DoesNotHoldUpTalkWhenItsOutputPlaysAnotherInput)
+{
+    TestHost host(123);
+    host.para.audioAttr.chnCnt = 2;
+    ASSERT_EQ(host.start(), 0);
+    speak(board::SoundInput::Microphone, visitor);
+    ASSERT_EQ(host.send(HOST_CMD_SET_AUDIO_LOOPBACK, 0, AUDIO_LOOPBACK_PRM{1, 0}), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_AUDIO_LOOPBACK, 1, AUDIO_LOOPBACK_PRM{1, 0}), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    constexpr u32 bytes = 2 * talkRate; // more than the loop's ring holds
+    EXPECT_EQ(hearTalk(host.para.talkBackPool, bytes).size(), bytes);
+}
+
 TEST(HostStream, CarriesTheVisitorAndThenTheStation)
 {
     TestHost host(123);

@@ -183,6 +183,11 @@ TEST(PlaySources, AreMixedByTheHostsPriorities)
     }
     host.set(LiveBoard::TALKBACK, false);
     EXPECT_EQ(mix(), host.valueOf(LiveBoard::STREAM, host.tick) * 75 / 100);
+
+    host.set(LiveBoard::RING, true);
+    host.status.dnLine[0].ring.ttsActive = 1; // a speech that began while the ring was paused
+    const i16 sample = mix();
+    EXPECT_EQ(sample, ring * 75 / 100 + host.valueOf(LiveBoard::STREAM, host.tick) * 30 / 100);
 }
 
 TEST(PlaySources, HaveNoGapsWhateverTheCodec)

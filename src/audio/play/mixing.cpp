@@ -32,6 +32,8 @@ Chosen chooseSources(u32 chan)
     for (const dsp::PlaySource &source : dsp::playSources) {
         if (!source.isActive(g_stAudioDrvStatus.dnLine[chan]))
             continue;
+        if (chosen[0] && chosen[0]->mixSource == source.mixSource) // speech waits for a ring
+            continue;
         u32 priority = mixer.priority[source.mixSource];
         if (priority > best) {
             chosen = {&source, chosen[0]};
