@@ -427,6 +427,29 @@ TEST_F(FaceStages, TheNewestFacesCanBeAskedFor)
     EXPECT_EQ(Dfr_askGetFacePrm(nullptr), -1);
 }
 
+TEST(FaceList, IsEmptyOnceNobodyIsFoundOnABoardThatOnlyDetects)
+{
+    TestHost host(124);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(detect(DFR_RUN_STOPPED), 0);
+    DfrBuffer *buf = dsp::takeFree();
+    ASSERT_NE(buf, nullptr);
+    buf->prop.insertFrm = 1; // without pictures there is nothing to expose for
+    CABLIC_FACE_LIST &faces = buf->moment.faces[DFR_VISIBLE];
+    faces.faces[0].rect = {0.2F, 0.2F, 0.2F, 0.4F};
+    const DFR_ENG_RESULT result = {};
+    for (u32 faceNum : {1, 0}) {
+        faces.faceNum = faceNum;
+        EXPECT_EQ(Dfr_drvCbMainOutput(DFR_ENG_FD, buf, &result), 0);
+        drv.runStatus = DFR_RUN_ALL;
+        DFR_FACE_PRM list;
+        Dfr_askGetFacePrm(&list);
+        drv.runStatus = DFR_RUN_STOPPED;
+        EXPECT_EQ(list.faceNum, faceNum);
+    }
+    dsp::release(*buf);
+}
+
 // --- Pictures ------------------------------------------------------------------------------------
 
 TEST_F(FaceStages, AHelmetIsLookedForAboveTheFace)

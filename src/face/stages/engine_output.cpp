@@ -46,14 +46,12 @@ void takeDetection(DfrBuffer &buf, const DFR_ENG_RESULT &result)
     const CABLIC_FACE_LIST &list = buf.moment.faces[camera];
     if (list.faceNum == 0) {
         g_stDspStatus.fderrcde = result.status;
-        return;
-    }
-    if (!buf.prop.insertFrm) {
+    } else if (!buf.prop.insertFrm) {
         setText(buf, DFR_TEXT_HOLDER, "fdFace_ae_0");
         exposeFor(buf, {list.faces, list.faceNum}, camera);
         setText(buf, DFR_TEXT_HOLDER, "fdFace_ae_1");
     }
-    if (BoardTypeParse_FaceDetectOnly()) // the engine says no more about them
+    if (BoardTypeParse_FaceDetectOnly()) // the engine says no more about faces
         Dfr_drvUpdateFacePrm(&buf);
 }
 
