@@ -198,6 +198,12 @@ i32 Disp_drvChnChangStatus(DISP_CHN *chn, u32 from, u32 to);
 
 namespace dsp {
 
+/** Which of a device's channels lies on top where their windows meet. */
+inline bool isOver(const DISP_CHN &chn, const DISP_CHN &other)
+{
+    return chn.layer == other.layer ? chn.uiChan > other.uiChan : chn.layer < other.layer;
+}
+
 /**
  * Where a window on the device lies in the device's merged picture. That is upright: the output
  * turns it by `rotate`, then mirrors it, but on HDMI.
