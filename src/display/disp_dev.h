@@ -120,6 +120,7 @@ struct DISP_CHN {
     NORM_RECT stFbeRoi; // the widest one, in the picture that is shown
     u32 uiNoSignal;     // 1 once stNoSignalFrame exists
     SAL_FRAME_BUF stNoSignalFrame;
+    u32 isStillShown; // 1 while that is what the window shows
     SAL_FRAME_BUF vdecMirrorFrame;
     SAL_FRAME_BUF cpyFrame;
     DISP_EIF_RING eif;

@@ -6,6 +6,7 @@
 #include "display/disp_dev.h"
 #include "display/disp_draw_drv.h"
 #include "display/disp_hal.h"
+#include "display/disp_nosignal_drv.h"
 #include "display/disp_source.h"
 #include "platform/align.h"
 #include "platform/log.h"
@@ -158,11 +159,15 @@ void erase(DISP_LAYER &layer, const DISP_CHN &chn)
 void rest(DISP_LAYER &layer, DISP_CHN &chn)
 {
     Disp_drvChnCtrl(&chn, 0);
-    std::lock_guard turn(chn.chnMutexHdl);
-    if (dsp::hideFaces(chn) != 0)
-        LOG_ERROR("Disp_halStopFaceCorner error");
-    std::lock_guard guard(layer.layerMutexHdl);
-    erase(layer, chn);
+    {
+        std::lock_guard turn(chn.chnMutexHdl);
+        chn.isStillShown = 0;
+        if (dsp::hideFaces(chn) != 0)
+            LOG_ERROR("Disp_halStopFaceCorner error");
+        std::lock_guard guard(layer.layerMutexHdl);
+        erase(layer, chn);
+    }
+    dsp::repeatStills(layer);
 }
 
 i32 stopChannel(DISP_LAYER &layer, DISP_CHN &chn)

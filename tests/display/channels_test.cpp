@@ -167,6 +167,25 @@ TEST_F(DisplayChannels, LeaveAStillPictureOverThem)
     EXPECT_EQ(lumaAt(200, 100), 0U);
 }
 
+TEST_F(DisplayChannels, LeaveAStillPictureBelowThemWhole)
+{
+    constexpr u32 side = 64;
+    const std::vector<u8> grey(side * side * 3 / 2, 128);
+    DISP_NOSIGNAL_PRM still = {1, 0, 0, side, side, grey.data(), u32(grey.size())};
+    ASSERT_EQ(start(window(0, 0, 0, 400, 200, 1), window(1, 40, 20, 80, 40)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, still), 0);
+    show(1, bright);
+    EXPECT_EQ(lumaAt(50, 30), 200U);
+    ASSERT_EQ(stop(1), 0);
+    EXPECT_EQ(lumaAt(50, 30), 128U);
+
+    still.enable = 0;
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, still), 0);
+    ASSERT_EQ(start(window(0, 0, 0, 400, 200, 1), window(1, 40, 20, 80, 40)), 0);
+    ASSERT_EQ(stop(1), 0);
+    EXPECT_NE(lumaAt(200, 100), 128U) << "it has been taken down";
+}
+
 TEST_F(DisplayChannels, RefusesWindowsThatDoNotFit)
 {
     const auto [w, h] = std::pair(host.para.dispDevPrm[0].width, host.para.dispDevPrm[0].height);
