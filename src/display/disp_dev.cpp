@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "display/disp_draw_drv.h"
 #include "display/disp_hal.h"
 #include "display/disp_settings.h"
 #include "display/disp_thread.h"
@@ -45,8 +46,12 @@ i32 Disp_drvDeInit(DISP_DEV &dev)
         LOG_ERROR("Disp_drvChnChangStatus is error");
         return -1; // those that run go on
     }
-    for (DISP_CHN &chn : channels)
+    for (DISP_CHN &chn : channels) {
         Disp_drvChnCtrl(&chn, 0);
+        std::lock_guard turn(chn.chnMutexHdl);
+        if (dsp::hideFaces(chn) != 0) // else no other channel could draw any
+            LOG_ERROR("Disp_halStopFaceCorner error");
+    }
     dev.enable = 0;
     LOG_INFO("Vo Dev %d DeInit Success !", dev.voDev);
     return 0;
