@@ -1,5 +1,9 @@
 #include "display/disp_dev.h"
 
+#include <algorithm>
+#include <span>
+
+#include "display/disp_draw_drv.h"
 #include "display/disp_hal.h"
 #include "display/disp_settings.h"
 #include "display/disp_thread.h"
@@ -37,11 +41,16 @@ u32 rotationOf(u32 voDev)
 /** Stops the device before it gets another size: all its channels have to run. */
 i32 Disp_drvDeInit(DISP_DEV &dev)
 {
-    for (u32 i = 0; i < dev.szLayer.chnNum; i++) {
-        if (Disp_drvChnChangStatus(&dev.szLayer.chn[i], 1, 0) != 0) {
-            LOG_ERROR("Disp_drvChnChangStatus is error");
-            return -1;
-        }
+    const std::span channels(dev.szLayer.chn, dev.szLayer.chnNum);
+    if (!std::ranges::all_of(channels, [](const DISP_CHN &chn) { return chn.enable == 1; })) {
+        LOG_ERROR("Disp_drvChnChangStatus is error");
+        return -1; // those that run go on
+    }
+    for (DISP_CHN &chn : channels) {
+        Disp_drvChnCtrl(&chn, 0);
+        std::lock_guard turn(chn.chnMutexHdl);
+        if (dsp::hideFaces(chn) != 0) // else no other channel could draw any
+            LOG_ERROR("Disp_halStopFaceCorner error");
     }
     dev.enable = 0;
     LOG_INFO("Vo Dev %d DeInit Success !", dev.voDev);

@@ -120,6 +120,7 @@ struct DISP_CHN {
     NORM_RECT stFbeRoi; // the widest one, in the picture that is shown
     u32 uiNoSignal;     // 1 once stNoSignalFrame exists
     SAL_FRAME_BUF stNoSignalFrame;
+    u32 isStillShown; // 1 while that is what the window shows
     SAL_FRAME_BUF vdecMirrorFrame;
     SAL_FRAME_BUF cpyFrame;
     DISP_EIF_RING eif;
@@ -197,6 +198,12 @@ i32 Disp_drvChnChangStatus(DISP_CHN *chn, u32 from, u32 to);
 }
 
 namespace dsp {
+
+/** Which of a device's channels lies on top where their windows meet. */
+inline bool isOver(const DISP_CHN &chn, const DISP_CHN &other)
+{
+    return chn.layer == other.layer ? chn.uiChan > other.uiChan : chn.layer < other.layer;
+}
 
 /**
  * Where a window on the device lies in the device's merged picture. That is upright: the output

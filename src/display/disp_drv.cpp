@@ -1,12 +1,12 @@
 #include "display/disp_drv.h"
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 
 #include "display/disp_dev.h"
 #include "display/disp_draw_drv.h"
 #include "display/disp_hal.h"
+#include "display/disp_nosignal_drv.h"
 #include "display/disp_source.h"
 #include "platform/align.h"
 #include "platform/log.h"
@@ -20,22 +20,34 @@ namespace {
 
 // --- The merged picture; all with layerMutexHdl held ---------------------------------------------
 
-void paintBlack(const SAL_FRAME_BUF &frame, const SAL_CROP &window)
+/** Paints a window, but not what another one covers of it. */
+void paintBlack(const SAL_FRAME_BUF &frame, const SAL_CROP &window, const SAL_CROP &cover)
 {
-    constexpr u8 blackLuma = 0;
-    constexpr u8 blackChroma = 0x80;
-    for (u32 y = window.top; y < window.top + window.height; y++)
-        memset(frame.virAddr[0] + y * frame.stride[0] + window.left, blackLuma, window.width);
-    for (u32 y = window.top / 2; y < (window.top + window.height) / 2; y++)
-        memset(frame.virAddr[1] + y * frame.stride[1] + window.left, blackChroma, window.width);
+    constexpr u8 black[] = {0, 0x80};
+    const u32 right = window.left + window.width;
+    const u32 coverLeft = std::clamp(cover.left, window.left, right);
+    const u32 coverRight = std::clamp(cover.left + cover.width, window.left, right);
+    for (u32 plane : {0, 1}) {
+        const u32 step = plane + 1; // picture lines for each of the plane's
+        for (u32 y = window.top / step; y < (window.top + window.height) / step; y++) {
+            u8 *line = frame.virAddr[plane] + y * frame.stride[plane];
+            const bool isCovered = y >= cover.top / step && y < (cover.top + cover.height) / step;
+            std::fill(line + window.left, line + (isCovered ? coverLeft : right), black[plane]);
+            std::fill(line + (isCovered ? coverRight : right), line + right, black[plane]);
+        }
+    }
     HAL_memFlushCache(frame.virAddr[0], frame.bufLen);
 }
 
-/** A channel's window in the pictures; those of the others stay. */
-void blank(const DISP_LAYER &layer, const SAL_CROP &window)
+/** A channel's window in the pictures. A still picture that lies over it would not come again. */
+void blank(const DISP_LAYER &layer, const DISP_CHN &chn)
 {
-    paintBlack(layer.mergeFrame, window);
-    paintBlack(layer.vdecPpFrame, window);
+    SAL_CROP cover = {};
+    for (const DISP_CHN &other : layer.chn)
+        if (&other != &chn && other.enable && dsp::isOver(other, chn))
+            cover = other.stVoRegion;
+    paintBlack(layer.mergeFrame, chn.stVoRegion, cover);
+    paintBlack(layer.vdecPpFrame, chn.stVoRegion, cover);
 }
 
 void freePictures(DISP_LAYER &layer)
@@ -75,7 +87,8 @@ i32 makePictures(DISP_LAYER &layer, u32 width, u32 height)
         LOG_ERROR("HAL_getVideotFrameBuff error !!!");
         return -1;
     }
-    blank(layer, {0, 0, width, height});
+    for (const SAL_FRAME_BUF &frame : {merged, shown})
+        paintBlack(frame, {0, 0, width, height}, {});
     return 0;
 }
 
@@ -105,7 +118,7 @@ i32 Disp_drvSetRegionPrm(DISP_DEV &dev, DISP_CHN &chn)
         return -1;
     chn.stVoRegion = dsp::placeInPicture({chn.leftTopX, chn.leftTopY, chn.chnW, chn.chnH},
                                          chn.eVoDev, chn.rotate, dev.width, dev.height);
-    blank(dev.szLayer, chn.stVoRegion);
+    blank(dev.szLayer, chn);
     return 0;
 }
 
@@ -136,7 +149,7 @@ void erase(DISP_LAYER &layer, const DISP_CHN &chn)
 {
     layer.dispSendChnReady[chn.uiChan] = 0;
     layer.chnReadyFailedCnt[chn.uiChan] = 0;
-    blank(layer, chn.stVoRegion);
+    blank(layer, chn);
     // The other channel may show a still picture, and never send another one.
     if (isAnotherRunning(layer, chn))
         Disp_halPushInFrame(g_stDispHalDev[chn.voDev].voutpath, layer.vdecPpFrame.pVideoFrame);
@@ -146,11 +159,15 @@ void erase(DISP_LAYER &layer, const DISP_CHN &chn)
 void rest(DISP_LAYER &layer, DISP_CHN &chn)
 {
     Disp_drvChnCtrl(&chn, 0);
-    std::lock_guard turn(chn.chnMutexHdl);
-    if (dsp::hideFaces(chn) != 0)
-        LOG_ERROR("Disp_halStopFaceCorner error");
-    std::lock_guard guard(layer.layerMutexHdl);
-    erase(layer, chn);
+    {
+        std::lock_guard turn(chn.chnMutexHdl);
+        chn.isStillShown = 0;
+        if (dsp::hideFaces(chn) != 0)
+            LOG_ERROR("Disp_halStopFaceCorner error");
+        std::lock_guard guard(layer.layerMutexHdl);
+        erase(layer, chn);
+    }
+    dsp::repeatStills(layer);
 }
 
 i32 stopChannel(DISP_LAYER &layer, DISP_CHN &chn)

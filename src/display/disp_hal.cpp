@@ -299,7 +299,9 @@ i32 Disp_halSetPath(u32 voDev, const SAL_CROP *window)
     SOC_OUTPUT_INPUT input = {};
     if (!readInput(dev, input))
         return -1;
-    const u32 turn = input.direction & ~SOC_MIRROR_XY;
+    // A path that stands takes the board's rotation when it starts.
+    const u32 turn =
+        dev.started ? input.direction & ~SOC_MIRROR_XY : codeOf(turns, Cpld_getVoRotate(voDev));
     const bool isTurned = turn == SOC_TURN_90 || turn == SOC_TURN_270;
     input.width = isTurned ? h : w;
     input.height = isTurned ? w : h;

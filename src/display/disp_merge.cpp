@@ -26,11 +26,6 @@ DISP_CHN *otherRunning(DISP_LAYER &layer, const DISP_CHN &chn)
     return other < layer.chnNum && layer.chn[other].enable ? &layer.chn[other] : nullptr;
 }
 
-bool isOver(const DISP_CHN &chn, const DISP_CHN &other)
-{
-    return chn.layer == other.layer ? chn.uiChan > other.uiChan : chn.layer < other.layer;
-}
-
 bool isLongLate(const DISP_LAYER &layer, const DISP_CHN &chn)
 {
     return layer.chnReadyFailedCnt[chn.uiChan] >= longLate;
@@ -42,8 +37,9 @@ bool isLongLate(const DISP_LAYER &layer, const DISP_CHN &chn)
  */
 bool mustWait(const DISP_LAYER &layer, const DISP_CHN &chn, const DISP_CHN *other)
 {
-    return other && chn.enable && isOver(chn, *other) && !layer.dispSendChnReady[other->uiChan] &&
-           !isLongLate(layer, *other) && !isLongLate(layer, chn);
+    return other && chn.enable && dsp::isOver(chn, *other) &&
+           !layer.dispSendChnReady[other->uiChan] && !isLongLate(layer, *other) &&
+           !isLongLate(layer, chn);
 }
 
 void endCycle(DISP_LAYER &layer)
@@ -145,7 +141,7 @@ i32 place(DISP_LAYER &layer, const DISP_CHN &chn, const DISP_CHN *other, const S
     const bool isOtherLate = isLongLate(layer, *other);
     if (isOtherLate)
         noteLongLate(layer, *other);
-    if (isOver(chn, *other))
+    if (dsp::isOver(chn, *other))
         return 1;
     if (!isOtherLate && !isStill) {
         layer.chnReadyFailedCnt[other->uiChan]++;

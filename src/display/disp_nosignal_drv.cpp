@@ -35,6 +35,17 @@ void fill(const SAL_FRAME_BUF &frame, const u8 *line)
     HAL_memFlushCache(frame.virAddr[0], frame.bufLen);
 }
 
+i32 place(DISP_CHN &chn)
+{
+    for (bool isPlaced = false; !isPlaced;) {
+        if (Disp_halSendFrame(chn.voDev, chn.uiChan, &chn.stNoSignalFrame, &isPlaced) != 0) {
+            LOG_ERROR("Disp_halSendFrame warning !");
+            return -1;
+        }
+    }
+    return 0;
+}
+
 /** Shows the picture in place of the channel's source, which it gives back. */
 i32 showStill(DISP_CHN &chn, u32 modId, const Picture &picture)
 {
@@ -59,12 +70,9 @@ i32 showStill(DISP_CHN &chn, u32 modId, const Picture &picture)
             return -1;
         }
     }
-    for (bool isPlaced = false; !isPlaced;) {
-        if (Disp_halSendFrame(chn.voDev, chn.uiChan, &frame, &isPlaced) != 0) {
-            LOG_ERROR("Disp_halSendFrame warning !");
-            return -1;
-        }
-    }
+    if (place(chn) != 0)
+        return -1;
+    chn.isStillShown = 1;
     LOG_INFO("start no signal show!!!");
     if (Disp_drvPrintfAllBind(chn.voDev) != 0) {
         LOG_ERROR("Disp_drvPrintfAllBind error");
@@ -100,16 +108,29 @@ i32 show(DISP_CHN &chn, u32 modId, const DISP_NOSIGNAL_PRM &prm)
 /** Leaves a live source that the host has chosen since. */
 i32 takeDown(DISP_CHN &chn)
 {
-    std::lock_guard turn(chn.chnMutexHdl);
-    if (!chn.stInModule.enable && chn.uiNoSignal && dsp::clearWindow(chn) != 0) {
-        LOG_ERROR("Disp_halDisableChn warning !");
-        return -1;
+    {
+        std::lock_guard turn(chn.chnMutexHdl);
+        chn.isStillShown = 0;
+        if (!chn.stInModule.enable && chn.uiNoSignal && dsp::clearWindow(chn) != 0) {
+            LOG_ERROR("Disp_halDisableChn warning !");
+            return -1;
+        }
     }
+    dsp::repeatStills(Disp_drvGetDev(chn.voDev)->szLayer);
     LOG_INFO("stop no signal show!!!");
     return 0;
 }
 
 } // namespace
+
+void dsp::repeatStills(DISP_LAYER &layer)
+{
+    for (DISP_CHN &chn : layer.chn) {
+        std::lock_guard turn(chn.chnMutexHdl);
+        if (chn.enable && chn.isStillShown)
+            place(chn);
+    }
+}
 
 i32 Disp_drvSetNoSignalDisp(u32 voDev, u32 modId, const DISP_NOSIGNAL_PRM *prm)
 {

@@ -6,3 +6,15 @@
 extern "C" {
 i32 Disp_drvSetNoSignalDisp(u32 voDev, u32 modId, const DISP_NOSIGNAL_PRM *prm);
 }
+
+struct DISP_LAYER;
+
+namespace dsp {
+
+/**
+ * Shows the still pictures of a device's channels again, since nobody else sends them: a window
+ * that lay over them is gone. Without any of the display's locks.
+ */
+void repeatStills(DISP_LAYER &layer);
+
+} // namespace dsp

@@ -130,6 +130,7 @@ i32 Disp_drvRelease(DISP_CHN *chn)
         LOG_ERROR("pDispChn error!");
         return -1;
     }
+    chn->isStillShown = 0; // something else comes
     if (!chn->stInModule.enable)
         return 0;
     if (dsp::detachSource(*chn) != 0)

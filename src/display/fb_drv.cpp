@@ -126,8 +126,10 @@ i32 mapEntry(u32 fb, FB_COMMON &rec, const Entry &entry)
     }
     rec.bytePerPixel = entry.bitsPerPixel / 8;
     LOG_INFO("MMAP: New App Fb %d (%d x %d )", fb, entry.width, entry.height);
-    if (mapDev(fb, rec, entry, size) != 0 || mapApp(fb, rec, entry, size) != 0)
+    if (mapDev(fb, rec, entry, size) != 0 || mapApp(fb, rec, entry, size) != 0) {
+        rec.bytePerPixel = rec.bitWidth / 8; // the host's buffer may still be the old one
         return -1;
+    }
     LOG_INFO("MMAP : Dev Fb %d ,va 0x%x pa 0x%x ", fb, reinterpret_cast<u32>(rec.devVa), rec.devPa);
     LOG_INFO("MMAP : App Fb %d ,va 0x%x pa 0x%x ", fb, reinterpret_cast<u32>(rec.appVa), rec.appPa);
     return 0;

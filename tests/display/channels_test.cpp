@@ -151,6 +151,41 @@ TEST_F(DisplayChannels, ShowsTheChannelsThatRun)
     EXPECT_FALSE(board::displayState(0).isRunning);
 }
 
+// Nobody sends it again.
+TEST_F(DisplayChannels, LeaveAStillPictureOverThem)
+{
+    const DISP_START_PRM::Entry large = window(0, 0, 0, 400, 200, 1),
+                                small = window(1, 40, 20, 80, 40);
+    ASSERT_EQ(start(small), 0);
+    show(1, bright);
+    ASSERT_EQ(start(large, small), 0);
+    show(0, middle);
+    EXPECT_EQ(lumaAt(50, 30), 200U);
+    EXPECT_EQ(lumaAt(200, 100), 100U);
+    ASSERT_EQ(stop(0), 0);
+    EXPECT_EQ(lumaAt(50, 30), 200U);
+    EXPECT_EQ(lumaAt(200, 100), 0U);
+}
+
+TEST_F(DisplayChannels, LeaveAStillPictureBelowThemWhole)
+{
+    constexpr u32 side = 64;
+    const std::vector<u8> grey(side * side * 3 / 2, 128);
+    DISP_NOSIGNAL_PRM still = {1, 0, 0, side, side, grey.data(), u32(grey.size())};
+    ASSERT_EQ(start(window(0, 0, 0, 400, 200, 1), window(1, 40, 20, 80, 40)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, still), 0);
+    show(1, bright);
+    EXPECT_EQ(lumaAt(50, 30), 200U);
+    ASSERT_EQ(stop(1), 0);
+    EXPECT_EQ(lumaAt(50, 30), 128U);
+
+    still.enable = 0;
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, still), 0);
+    ASSERT_EQ(start(window(0, 0, 0, 400, 200, 1), window(1, 40, 20, 80, 40)), 0);
+    ASSERT_EQ(stop(1), 0);
+    EXPECT_NE(lumaAt(200, 100), 128U) << "it has been taken down";
+}
+
 TEST_F(DisplayChannels, RefusesWindowsThatDoNotFit)
 {
     const auto [w, h] = std::pair(host.para.dispDevPrm[0].width, host.para.dispDevPrm[0].height);
@@ -179,6 +214,12 @@ TEST_F(DisplayChannels, TakesAnotherSizeWhileAllChannelsRun)
     DISP_DEV_PRM &dev = host.para.dispDevPrm[0];
     std::swap(dev.width, dev.height);
     EXPECT_EQ(start(window(0, 0, 0, 64, 64)), -1) << "nothing runs";
+    std::swap(dev.width, dev.height);
+    ASSERT_EQ(start(window(0, 0, 0, 64, 64), window(1, 64, 0, 64, 64)), 0);
+    ASSERT_EQ(stop(1), 0);
+    std::swap(dev.width, dev.height);
+    EXPECT_EQ(start(window(0, 0, 0, 64, 64)), -1);
+    EXPECT_TRUE(channel(0).enable) << "a refused change stops nothing";
     std::swap(dev.width, dev.height);
     ASSERT_EQ(start(window(0, 0, 0, 64, 64), window(1, 64, 0, 64, 64)), 0);
     std::swap(dev.width, dev.height);

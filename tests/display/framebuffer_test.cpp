@@ -134,6 +134,8 @@ TEST_F(Framebuffer, IsKeptOrReplacedByTheNextMapping)
     ASSERT_EQ(host.send(HOST_CMD_DISP_FB_MMAP, 0, narrow), 0);
     EXPECT_EQ(g_stFbCommon[0].appSize, 64U * 32 * 2);
     EXPECT_EQ(refresh(0), -1) << "the display has 32 bits a pixel";
+    EXPECT_EQ(host.send(HOST_CMD_DISP_FB_MMAP, 0, ask(64, 49)), -1);
+    EXPECT_EQ(g_stFbCommon[0].bytePerPixel, 2U) << "the host's buffer is still the narrow one";
 
     for (u32 i = 0; i < 2; i++)
         EXPECT_EQ(host.send(HOST_CMD_DISP_FB_UMAP, 0), 0);

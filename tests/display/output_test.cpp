@@ -115,6 +115,10 @@ TEST_F(Output, TurnsAndMirrorsThePicture)
     EXPECT_EQ(Disp_halDisableChn(0), 0);
     EXPECT_EQ(Disp_halEnableChn(0), 0);
     EXPECT_EQ(direction(), SOC_TURN_270) << "a start takes the board's rotation";
+
+    ASSERT_EQ(create(0, DISP_OUT_LCD), 0);
+    EXPECT_EQ(Disp_halSetPath(0, &window), 0);
+    EXPECT_EQ(board::displayState(0).input.width, height) << "as the start will turn it";
 }
 
 TEST_F(Output, DrawsBoxesAndHidesThoseThatAreTooSmall)
