@@ -163,7 +163,10 @@ TEST_F(HostStream, ComesBackInTheOtherContainer)
     prm.dstType = STREAM_PACK_PS;
     ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0); // which reads the same ring
     ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
-    play(join({rtp, end}));
+    const auto middle = rtp.begin() + long(rtp.size() / 2);
+    play(Bytes(rtp.begin(), middle));
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0) << "goes on as it was";
+    play(join({Bytes(middle, rtp.end()), end}));
     Bytes found;
     Bytes foundSound;
     EXPECT_TRUE(waitUntil([&] {
