@@ -334,6 +334,10 @@ i32 startRepacking(Command &command, u32 outMode)
 {
     VTRPKT_OBJ &repack = command.repack;
     VDEC_DEMUX_OBJ &demux = command.demux;
+    if (repack.active && repack.outMode == outMode) {
+        LOG_WARN("chan %d is being re-packed already", repack.chan);
+        return 0; // a new beginning would cost the stream up to its next key frame
+    }
     if (!bindRing(repack, findRing(repack.chan)))
         return -1;
     const u32 readIdx = repack.ring->rIdx;

@@ -3,8 +3,10 @@
 
 #include "dsp/decode.h"
 #include "playback/ring_readers.h"
+#include "system/shared_ring.h"
 #include "tests/support/packer.h"
 #include "tests/support/picture_files.h"
+#include "tests/support/stream_reader.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 
@@ -20,13 +22,15 @@ protected:
     {
         host.para.decChnCnt = 2;
         host.para.ipcChnCnt = 1;
+        static u8 memory[ringLength]; // a smaller one than the library's own
+        ring.pVirtAddr = memory;
         ring.bufLen = ringLength;
-        host.para.ipcShareBuf[0].bufLen = 100000;
+        host.para.ipcShareBuf[0].bufLen = 200000;
         EXPECT_EQ(host.start(), 0);
     }
 
     /** One packet of sound, 20 ms of it. */
-    void write(u32 number)
+    static Bytes makeSound(u32 number)
     {
         Bytes unit = {3, 0, 176, 0, 0x80, 0x80, u8(number >> 8), u8(number), 0, 0,
                       0, 0, 0,   0, 0,    1};
@@ -34,7 +38,33 @@ protected:
         for (u32 i = 0; i < 4; i++)
             unit[8 + i] = u8(time >> (24 - 8 * i));
         unit.resize(176, u8(number));
+        return unit;
+    }
+    void write(u32 number)
+    {
+        const Bytes unit = makeSound(number);
         EXPECT_EQ(SystemPrm_writeDecSharedPool(0, unit.data(), u32(unit.size())), 0);
+    }
+
+    /** Writes a stream of several laps, as far as the readers leave room. */
+    void play(const Bytes &stream)
+    {
+        for (size_t at = 0; at < stream.size();) {
+            u32 room = 0;
+            ASSERT_TRUE(waitUntil([&] {
+                room = (dsp::observe(ring.rIdx) + ringLength - ring.wIdx - 1) % ringLength;
+                return room != 0;
+            }));
+            const u32 length = static_cast<u32>(std::min<size_t>(room, stream.size() - at));
+            ASSERT_EQ(SystemPrm_writeDecSharedPool(0, stream.data() + at, length), 0);
+            at += length;
+        }
+    }
+    /** What has come back so far; nothing has wrapped yet. */
+    std::span<const u8> repacked()
+    {
+        SHARE_RING_INFO &back = host.para.ipcShareBuf[0];
+        return {back.pVirtAddr, dsp::observe(back.wIdx)};
     }
 
     TestHost host{124};
@@ -104,6 +134,62 @@ TEST_F(HostStream, RepackingBeginsWhereTheStreamStands)
     for (u32 i = 10; i < 20; i++)
         write(i);
     EXPECT_TRUE(waitUntil([&] { return channel.audFrmCnt > before + 5; }));
+}
+
+TEST_F(HostStream, ComesBackInTheOtherContainer)
+{
+    const Bytes sps = makeUnit({0x67}, 40);
+    const Bytes pps = makeUnit({0x68}, 12);
+    Bytes expected = join({sps, pps});
+    Bytes expectedSound;
+    Packer rtpPacker(MUX_RTP);
+    Packer psPacker(MUX_PS);
+    Bytes rtp;
+    Bytes program;
+    for (u32 i = 0; i < 8; i++) {
+        const Bytes slice = makeUnit({i ? u8{0x41} : u8{0x65}, 0x9A}, 7000 + i);
+        for (auto [packer, stream] : {std::pair{&rtpPacker, &rtp}, {&psPacker, &program}})
+            *stream = join({*stream, packer->pack(i ? packer->frame(slice, 40 * i)
+                                                    : packer->keyFrame({}, sps, pps, slice, 0))});
+        rtp = join({rtp, makeSound(i)});
+        expected = join({expected, slice});
+        expectedSound = join({expectedSound, Bytes(160, u8(i))});
+    }
+    Bytes end = {3, 0, 44, 1, 0x80, 50}; // readers wait for more than a short packet
+    end.resize(300);
+
+    TRANS_PACK_PRM prm = {};
+    prm.enable = 1;
+    prm.dstType = STREAM_PACK_PS;
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0); // which reads the same ring
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
+    const auto middle = rtp.begin() + long(rtp.size() / 2);
+    play(Bytes(rtp.begin(), middle));
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0) << "goes on as it was";
+    play(join({Bytes(middle, rtp.end()), end}));
+    Bytes found;
+    Bytes foundSound;
+    EXPECT_TRUE(waitUntil([&] {
+        const auto packets = test::streamReader().readProgramStream(repacked());
+        found = test::joinPackets(packets);
+        foundSound = test::joinPackets(packets, false);
+        return foundSound.size() >= expectedSound.size();
+    }));
+    EXPECT_TRUE(found == expected) << found.size();
+    EXPECT_EQ(foundSound, expectedSound);
+
+    ASSERT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    const size_t start = repacked().size();
+    prm.srcType = 1;
+    prm.dstType = STREAM_PACK_RTP;
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_TO_ENC, 0, prm), 0);
+    play(join({program, end}));
+    EXPECT_TRUE(waitUntil([&] {
+        found = test::joinPackets(
+            test::streamReader().readRtp(repacked().subspan(start), VIDEO_ENC_TYPE_H264));
+        return found.size() >= expected.size();
+    }));
+    EXPECT_TRUE(found == expected) << found.size();
 }
 
 TEST(HostPictures, AJpegComesBackAsTheHostWantsIt)
