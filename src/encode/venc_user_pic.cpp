@@ -52,9 +52,13 @@ i32 replacePicture(VENC_CHN &chn, const u8 *nv12, u32 width, u32 height)
         LOG_ERROR("HAL_getVideotFrameBuff Failed !!!");
         return -1;
     }
+    dsp::layOutNv12(frame, width, height, width);
     SAL_memCpy(frame.virAddr[0], nv12, sizeOf(width, height));
     chn.userPicThread.park();
-    std::swap(frame, chn.userPic);
+    {
+        dsp::MutexGuard guard(gstVencDrvCtrl.tableLock); // the text's colours follow the picture
+        std::swap(frame, chn.userPic);
+    }
     chn.userPicThread.wake();
     if (frame.virAddr[0])
         HAL_putVideotFrameBuff(&frame);
