@@ -411,7 +411,7 @@ i32 Venc_drvGetPrm(u32 dev, u32 sub, VENC_CHN_PRM *out)
 {
     dsp::MutexGuard guard(gstVencDrvCtrl.tableLock);
     if (const VENC_CHN *chn = findClaimed(dev, sub))
-        *out = chn->prm;
+        *out = codedPrm(*chn, chn->prm);
     return 0;
 }
 

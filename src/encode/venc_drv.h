@@ -70,7 +70,7 @@ struct VENC_DRV_CTRL {
     u32 subPackType;
     u32 thirdPackType;
     u32 slotMask; // claimed channels
-    /** Of the mask, and of each channel's prm. */
+    /** Of the mask, and of each channel's prm and userPic. */
     SAL_MUTEX *tableLock;
     VENC_CHN chn[VENC_CHN_MAX];
     std::atomic<u32> FpsTime; // seconds between the feeders' frame-rate lines; 0: ten minutes
@@ -104,7 +104,8 @@ i32 Venc_drvSelect(VENC_CHN *chn, u32 milliseconds);
 // For overlays, of a stream that runs.
 i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort);
 i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path);
-i32 Venc_drvGetPrm(u32 dev, u32 sub, VENC_CHN_PRM *out); // 0 and nothing written without a channel
+/** With the size of the coded pictures. 0 and nothing written without a channel. */
+i32 Venc_drvGetPrm(u32 dev, u32 sub, VENC_CHN_PRM *out);
 
 // For image fusion: during its job the visible camera's streams show the fused pictures.
 i32 Venc_drvStartEifJob();

@@ -41,6 +41,20 @@ bool isPicture(u32 width, u32 height)
     return size > 0 && size <= largestPicture && width % 2 == 0 && height % 2 == 0;
 }
 
+/** Codes on, in the channel's mode and for its picture's size. */
+i32 startAgain(VENC_CHN &chn)
+{
+    if (i32 result = Venc_drvSetPrm(&chn, &chn.prm, 1)) {
+        LOG_ERROR("Venc_drvSetPrm ret %d fail!", result);
+        return -1;
+    }
+    if (i32 result = Venc_drvStartRecvStream(&chn)) {
+        LOG_ERROR("Venc_drvStartRecvStream ret %d  fail!", result);
+        return -1;
+    }
+    return 0;
+}
+
 /** Puts an NV12 picture in the place of the last one, which is shown until then. */
 i32 replacePicture(VENC_CHN &chn, const u8 *nv12, u32 width, u32 height)
 {
@@ -52,13 +66,22 @@ i32 replacePicture(VENC_CHN &chn, const u8 *nv12, u32 width, u32 height)
         LOG_ERROR("HAL_getVideotFrameBuff Failed !!!");
         return -1;
     }
+    dsp::layOutNv12(frame, width, height, width);
     SAL_memCpy(frame.virAddr[0], nv12, sizeOf(width, height));
+    bool isResized = chn.DataRecvMode == VENC_MODE_INSERT_YUV &&
+                     (width != chn.userPic.width || height != chn.userPic.height);
     chn.userPicThread.park();
-    std::swap(frame, chn.userPic);
+    if (isResized)
+        Venc_drvStopRecvStream(&chn);
+    {
+        dsp::MutexGuard guard(gstVencDrvCtrl.tableLock); // the text's colours follow the picture
+        std::swap(frame, chn.userPic);
+    }
+    i32 result = isResized ? startAgain(chn) : 0;
     chn.userPicThread.wake();
     if (frame.virAddr[0])
         HAL_putVideotFrameBuff(&frame);
-    return 0;
+    return result;
 }
 
 i32 loadNv12(VENC_CHN &chn, const VENC_USER_PIC &pic)
@@ -100,20 +123,6 @@ void *Venc_drvInsertPicThread(void *arg)
     ENTER_THREAD("Venc_drvInsertPicThread");
     dsp::feedPicture(chn, chn.userPicThread, VENC_MODE_INSERT_YUV, pushPicture);
     return nullptr;
-}
-
-/** The last steps of a switch, in the channel's new mode. */
-i32 startAgain(VENC_CHN &chn)
-{
-    if (i32 result = Venc_drvSetPrm(&chn, &chn.prm, 1)) {
-        LOG_ERROR("Venc_drvSetPrm ret %d fail!", result);
-        return -1;
-    }
-    if (i32 result = Venc_drvStartRecvStream(&chn)) {
-        LOG_ERROR("Venc_drvStartRecvStream ret %d  fail!", result);
-        return -1;
-    }
-    return 0;
 }
 
 // After a failure the stream stands; its next start shows the camera.

@@ -94,10 +94,10 @@ TEST_P(HostPicture, ReplacesLiveVideoWhileOtherStreamsGoOn)
     EXPECT_TRUE(isFlat(newest(), 800, 600, 90));
     EXPECT_TRUE(host.waitForMoreFrames(chan, SUB_STREAM_CHN, 3));
 
-    EXPECT_EQ(show(nv12(memory, 800, 600, 140)), -1) << "the switch, not the new picture";
-    EXPECT_TRUE(waitUntil([&] { return isFlat(newest(), 800, 600, 140); }));
+    EXPECT_EQ(show(nv12(memory, 400, 600, 140)), -1) << "the switch, not the new picture";
+    EXPECT_TRUE(waitUntil([&] { return isFlat(newest(), 400, 600, 140); }));
     EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, parameters(20)), 0);
-    EXPECT_TRUE(isFlat(newest(), 800, 600, 140));
+    EXPECT_TRUE(isFlat(newest(), 400, 600, 140));
 
     ASSERT_EQ(show(live), 0);
     EXPECT_TRUE(showsCamera());

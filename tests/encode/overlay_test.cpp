@@ -221,6 +221,32 @@ TEST(TextColour, FollowsThePartThatTheStreamShows)
     expectTimeAndWord(host.pictures(0, MAIN_STREAM_CHN).back(), start);
 }
 
+TEST(TextColour, FollowsAPictureOfTheHost)
+{
+    EncoderHost host(131, 10);
+    bringFont(host.para.fontAscLib);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_1280X720;
+    param.bps = 4'000'000;
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    time_t start = time(nullptr);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+
+    constexpr u32 width = 802, height = 600;
+    std::vector<u8> bright(width * height * 3 / 2, 128);
+    std::fill_n(bright.begin(), width * height, 200);
+    VENC_USER_PIC picture = {1, 0, width, height, bright.data(), u32(bright.size())};
+    u32 from = host.live(0, MAIN_STREAM_CHN).size();
+    ASSERT_EQ(host.send(HOST_CMD_INSERT_USER_PIC, 0, picture), 0);
+    ASSERT_TRUE(waitForStamps(6));
+    ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 4));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    expectTimeAndWord(host.pictures(0, MAIN_STREAM_CHN, from).back(), start);
+}
+
 TEST(TextColour, FollowsAPictureThatTheEncoderTurns)
 {
     board::chooseBoard(125);

@@ -49,19 +49,16 @@ Area scale(const Area &area, u32 fromWidth, u32 fromHeight, u32 width, u32 heigh
             area.width * width / fromWidth, area.height * height / fromHeight};
 }
 
-/** What the picture with the text shows of the frame. */
-bool findView(u32 osdChan, const SAL_FRAME_BUF &frame, VENC_VIEW &view)
+/** What the picture with the text shows of the frame; `stream` is nullptr for a snapshot. */
+bool findView(u32 osdChan, const VENC_CHN *stream, const SAL_FRAME_BUF &frame, VENC_VIEW &view)
 {
-    if (osdChan >= firstSnapshotChan) {
-        view = {frame.width,
-                frame.height,
-                {0, 0, 0, frame.width, frame.height},
-                dsp::snapshotTurn(osdChan - firstSnapshotChan)};
-        return true;
-    }
-    const VENC_CHN *stream = dsp::findVencChannel(0, osdChan);
-    dsp::MutexGuard guard(gstVencDrvCtrl.tableLock);
-    return stream && dsp::findView(*stream, view);
+    if (stream && &frame != &stream->userPic)
+        return dsp::findView(*stream, view);
+    view = {frame.width,
+            frame.height,
+            {0, 0, 0, frame.width, frame.height},
+            stream ? 0 : dsp::snapshotTurn(osdChan - firstSnapshotChan)};
+    return true;
 }
 
 /** Where an area of the picture with the text, which has this size, lies in the frame. */
@@ -118,10 +115,16 @@ i32 RefreshCharColor(u32 osdChan, const SAL_FRAME_BUF *frame, OSD_LINE_INFO *lin
         return -1;
     }
     Osd_drvCharLocationUpdate(osdChan, line, size.width, size.height);
+    const VENC_CHN *stream = nullptr;
+    if (osdChan < firstSnapshotChan && !(stream = dsp::findVencChannel(0, osdChan)))
+        return -1;
+    dsp::MutexGuard guard(gstVencDrvCtrl.tableLock);
+    if (stream && stream->DataRecvMode == VENC_MODE_INSERT_YUV)
+        frame = &stream->userPic; // the host's picture, in place of the camera's
     if (!frame->virAddr[0])
         return 0;
     VENC_VIEW view;
-    if (!findView(osdChan, *frame, view))
+    if (!findView(osdChan, stream, *frame, view))
         return -1;
     for (OSD_CHAR_INFO &character : std::span(line->chars, line->shownCount)) {
         Area area = findInFrame({character.x, line->y, character.width, character.height},
