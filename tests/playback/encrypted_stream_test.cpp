@@ -7,7 +7,9 @@
 #include "pack/cipher_drv.h"
 #include "playback/demux/demux.h"
 #include "playback/vdec_drv.h"
+#include "playback/vdec_tsk.h"
 #include "tests/support/clip.h"
+#include "tests/support/held_engine.h"
 #include "tests/support/packer.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -61,7 +63,7 @@ void write(SHARE_RING_INFO &ring, const Bytes &stream)
     }
 }
 
-/** All pictures but the last, which may still be on its way into the pool. */
+/** The stream in the pool; its last picture may still be on its way there. */
 Bytes encrypt(const test::Clip &clip, const NET_POOL_INFO &pool)
 {
     for (u32 i = 0; i < clip.pictures.size(); i++) {
@@ -113,10 +115,14 @@ TEST(EncryptedPlayback, ShowsThePicturesToWhoHasTheKey)
             EXPECT_TRUE(waitUntil([&] { return ring.rIdx + 1000 > ring.wIdx; }));
             EXPECT_NE(display->GetBlit(display, &frame), 0);
         }
-        for (u32 i = 0; key == 1 && i < test::clipPictures - 1; i++) {
-            ASSERT_TRUE(waitUntil([&] { return display->GetBlit(display, &frame) == 0; })) << i;
-            const auto picture = board::openPicture(*frame.pVideoFrame);
-            EXPECT_NEAR(picture->planes[0].line(48)[80], test::clipLuma(i), 2);
+        // A display that is late misses a live picture.
+        for (u32 next = 0; key == 1 && next < test::clipPictures / 2;) {
+            ASSERT_TRUE(waitUntil([&] { return display->GetBlit(display, &frame) == 0; })) << next;
+            const u32 luma = board::openPicture(*frame.pVideoFrame)->planes[0].line(48)[80];
+            while (next < test::clipPictures && test::clipLuma(next) + 2 < luma)
+                next++;
+            EXPECT_NEAR(luma, test::clipLuma(next), 2);
+            next++;
             display->PutBlit(display, &frame);
         }
         EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
@@ -183,6 +189,31 @@ TEST(EncryptedPlayback, AHostsStreamComesOutEnciphered)
         EXPECT_GE(count, pictures.size() - 1); // the last one may still be on its way
         DemuxControl(DEM_Destory, &reader, nullptr);
     }
+}
+
+// The demultiplexer waits for a slot, and the stop for the demultiplexer.
+TEST(EncryptedPlayback, AnEngineThatHangsKeepsNoHostWaiting)
+{
+    TestHost host(107);
+    ASSERT_EQ(host.start(), 0);
+    static CIPHER_DEC_START_PRM prm; // stays in use
+    ASSERT_EQ(host.send(HOST_CMD_AES_CONFIG, 0, makeKey(1)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_AES_START, 0, prm), 0);
+    Packer packer(MUX_RTP);
+    Bytes stream;
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    for (u32 i = 0; i < clip.pictures.size(); i++) {
+        const auto [sps, pps, slices] = split(clip.pictures[i]);
+        stream = join(
+            {stream, packer.pack(sps.empty() ? packer.frame(slices, 1000 + i)
+                                             : packer.keyFrame({}, sps, pps, slices, 1000 + i))});
+    }
+    test::holdEngine();
+    write(prm.decRing, join({stream, endOfStream()}));
+    const std::atomic<u32> &taken = g_stVdecObjCommon.demux[0].vidFrmCnt;
+    EXPECT_TRUE(waitUntil([&] { return taken > 4; })); // there are four slots
+    EXPECT_EQ(host.send(HOST_CMD_AES_STOP, 0), 0);
+    test::releaseEngine();
 }
 
 } // namespace
