@@ -276,6 +276,7 @@ i32 Cd_drvSetRoiPrm(u32 chan, const CD_REGION *region)
                 1};
     if (memcmp(&crop, &dev.region, sizeof(crop)) == 0)
         return 0;
+    dev.region = {}; // a channel that refuses one gives no pictures until the next
     DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN_CROP, &crop};
     if (DUP_askChanSetParam(dev.DupHandle, &command) != 0 || beginAnew(dev) != 0)
         return -1;

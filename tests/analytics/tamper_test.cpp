@@ -156,4 +156,9 @@ TEST(TamperDetection, AStartThatFailsTakesNothingAndTheNextOneGoesOn)
     board::failNext("hd_common_mem_munmap");
     board::failNext("ZORSCD_Process", 1, 0);
     awaitPictures();
+
+    board::failNext("hd_videoproc_set"); // leaves the channel without pictures
+    EXPECT_EQ(watch(1, {0, 0, 960, 1080}), -1);
+    ASSERT_EQ(watch(1), 0);
+    awaitPictures();
 }

@@ -106,9 +106,9 @@ i32 FUN_HOST_CMD_AES_STOP(u32 chan)
         LOG_ERROR("input error!!!");
         return -1;
     }
-    if (SystemPrm_isSupportDecChiper() == 0 && stopHostStream(chan) != 0)
-        return -1;
-    return Cipher_drvStop(chan);
+    // First of all: the demultiplexer may wait for a free slot, and only rests once it has gone on.
+    Cipher_drvStop(chan);
+    return SystemPrm_isSupportDecChiper() == 0 ? stopHostStream(chan) : 0;
 }
 
 i32 accept(u32, void *)

@@ -1,5 +1,7 @@
 // Decides when pictures are fused, and switches everything that belongs to it: for the ISP in the
 // fusion thread, for the host while that rests.
+#include <algorithm>
+
 #include "board/soc/isp.h"
 #include "capture/camera_controls.h"
 #include "display/disp_eif_drv.h"
@@ -169,7 +171,8 @@ void *Eif_drvTimeCountThread(void *arg)
     while (record.thread.turn(pause)) {
         std::lock_guard guard(record.lock);
         const u32 now = SysHal_drvGettime();
-        record.elapsed = record.state != 0 && now > record.start ? now - record.start : 0;
+        // The clock begins anew after 49 days.
+        record.elapsed = record.state != 0 ? std::max(i32(now - record.start), 0) : 0;
         if (record.elapsed > lostMs) {
             LOG_ERROR("eif frames frames check switch err, readyFlag is %d!!!", record.state);
             clearRequest(record);
