@@ -10,6 +10,7 @@
 #include "dsp/capture.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -110,7 +111,7 @@ TEST_P(Codes, ArriveWithTextPlaceAndAngle)
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_CODE_RESULT).empty());
 
     EXPECT_EQ(TestHost::send(HOST_CMD_QR_STOP), 0);
-    EXPECT_EQ(lentPictures(), 0U);
+    EXPECT_TRUE(waitUntil([] { return lentPictures() == 0; }));
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Codes,

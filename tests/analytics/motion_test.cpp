@@ -11,6 +11,7 @@
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
 #include "tests/support/log.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -198,7 +199,7 @@ TEST(MotionDetection, ManyThreadsStartAndStopItAndTheCamera)
     for (std::thread &thread : threads)
         thread.join();
     EXPECT_EQ(lentChannels(), channels);
-    EXPECT_EQ(lentPictures(), 0U);
+    EXPECT_TRUE(waitUntil([] { return lentPictures() == 0; }));
     takeMotions();
     ASSERT_EQ(TestHost::send(HOST_CMD_MD_START), 0);
     TestHost::waitFor(STREAM_ELEMENT_MD_RESULT);

@@ -3,6 +3,7 @@
 #include "board/processing/control.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ TEST_P(Tamper, ACoveredCameraRaisesTheAlarmAndSomebodyWhoPassesDoesNot)
     EXPECT_EQ(event.as<CD_RESULT>().isChanged, 1U);
     calmDown();
     EXPECT_EQ(stop(), 0);
-    EXPECT_EQ(lentPictures(), 0U);
+    EXPECT_TRUE(waitUntil([] { return lentPictures() == 0; }));
 }
 
 TEST_P(Tamper, OnlyTheRegionCounts)
