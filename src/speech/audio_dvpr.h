@@ -1,6 +1,7 @@
 // Voiceprint registration and recognition.
 #pragma once
 
+#include "board/soc/speech_graphs.h"
 #include "dsp/audio.h"
 
 extern "C" {
@@ -26,3 +27,10 @@ i32 Audio_DvprProcProcess(char *text);
 void Audio_DvprHelpInfo();
 const char *Audio_DvprGetFuncitonList();
 }
+
+namespace dsp {
+
+/** What the engine says of a voice, from SOC_NODE_SPEECH or SOC_NODE_RECORDING; on its threads. */
+void takeVoiceResult(u32 node, const SOC_VOICE_RESULT &result);
+
+} // namespace dsp

@@ -13,11 +13,12 @@
 #include "audio/signal/audio_aec.h"
 #include "platform/clock.h"
 #include "platform/log.h"
-#include "platform/queue.h"
 #include "platform/thread.h"
+#include "speech/hold_clock.h"
 #include "speech/keyword_capture.h"
 #include "speech/keyword_dump.h"
 #include "speech/keyword_library.h"
+#include "speech/speech_queue.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
 
@@ -25,32 +26,23 @@ LOG_SOURCE("DSP", "audio_kws");
 
 namespace {
 
-constexpr u32 blockBytes = 1280;
 constexpr u32 pieceBytes = dsp::KEYWORD_SAMPLES * sizeof(i16);
 static_assert(pieceBytes == dsp::KeywordDump::PIECE_BYTES);
-constexpr u32 blockCount = 90;
+constexpr u32 blockNum = 90;
 
 constexpr i32 wakeThreshold = -25, commandThreshold = -27;
 constexpr i32 wakeWord = 0, firstCommand = 1, lastCommand = 16;
 constexpr i32 confirmEvent = -2, timeoutEvent = -1; // beside the ids of words
 constexpr i32 noScore = -100;
 
-struct SpeechBlock {
-    u8 speech[blockBytes];
-    u64 arrival;
-};
-
 // --- Made once, under startLock ------------------------------------------------------------------
 
 std::mutex startLock;
 std::atomic<bool> isStarted;
-SAL_QUE *fullQue;
-SAL_QUE *emptyQue;
-SpeechBlock *blocks;
+dsp::SpeechQueue queue("KWS");
 dsp::LibraryInstance noiseReduction;
 
 std::atomic<bool> isRunning; // between the host's start and stop
-std::atomic<bool> isSlow;    // the last block found no room
 
 // --- Under lock ----------------------------------------------------------------------------------
 
@@ -60,13 +52,10 @@ dsp::KeywordCapture capture;
 dsp::KeywordDump dump;
 bool isCapturing;
 
-alignas(i16) u8 gathered[pieceBytes + blockBytes];
+alignas(i16) u8 gathered[pieceBytes + dsp::SPEECH_BLOCK_BYTES];
 u32 gatheredBytes;
 
-bool isWoken;
-bool isConfirmSent;
-u64 wakeTime;
-u64 holdTime = 15000;
+dsp::HoldClock holdClock; // runs from the wake word to a command or the time-out
 
 bool usesEnergy = true;
 std::optional<u32> energyThreshold; // none: the board's own
@@ -82,7 +71,7 @@ ZORSPEECH_KWS_CONFIG makeConfig()
 {
     return {.commandThreshold = commandThreshold,
             .wakeThreshold = wakeThreshold,
-            .mode = isWoken ? dsp::LISTENS_FOR_COMMAND : dsp::LISTENS_FOR_WAKE_WORD,
+            .mode = holdClock.isRunning() ? dsp::LISTENS_FOR_COMMAND : dsp::LISTENS_FOR_WAKE_WORD,
             .word12 = 30,
             .word16 = 15,
             .reserved20 = 0,
@@ -91,42 +80,33 @@ ZORSPEECH_KWS_CONFIG makeConfig()
             .reserved32 = {}};
 }
 
-/** Listens for a command from now on, or for the wake word. */
-void setWoken(bool woken)
-{
-    isWoken = woken;
-    isConfirmSent = false;
-    library.configure(makeConfig());
-}
-
 /** The event that a piece of speech gives rise to, if any. */
 std::optional<i32> evaluate(const ZORSPEECH_KWS_OUT &heard)
 {
-    const u64 now = SAL_getTimeOfJiffies();
+    const bool isWoken = holdClock.isRunning();
     if (heard.score >= commandThreshold)
         LOG_INFO("stat:%d--- core:%d, Id:%d ----", isWoken, heard.score, heard.id);
     if (!isWoken) {
         if (heard.id != wakeWord || heard.score < wakeThreshold)
             return {};
-        wakeTime = now;
-        setWoken(true);
+        holdClock.start();
+        library.configure(makeConfig());
         return heard.id;
     }
     if (heard.id >= firstCommand && heard.id <= lastCommand && heard.score >= commandThreshold) {
         LOG_INFO("-- SPEECH_BE_WAKE_UP -- ");
-        setWoken(false);
+        holdClock.stop();
+        library.configure(makeConfig());
         return heard.id;
     }
-    const u64 elapsed = now - wakeTime;
-    if (elapsed > holdTime / 2 && !isConfirmSent) {
-        LOG_WARN("--- need confirm -----");
-        isConfirmSent = true;
+    switch (holdClock.judge()) {
+    case dsp::Due::CONFIRM:
         return confirmEvent;
-    }
-    if (elapsed > holdTime) {
-        LOG_WARN("--- time out, timeoutTime:%llu -----", elapsed);
-        setWoken(false);
+    case dsp::Due::TIMEOUT:
+        library.configure(makeConfig());
         return timeoutEvent;
+    case dsp::Due::NOTHING:
+        break;
     }
     return {};
 }
@@ -134,7 +114,7 @@ std::optional<i32> evaluate(const ZORSPEECH_KWS_OUT &heard)
 std::optional<i32> recognise()
 {
     const u64 start = SAL_getTimeOfJiffies();
-    dump.add(std::span<const u8, pieceBytes>(gathered, pieceBytes), isWoken);
+    dump.add(std::span<const u8, pieceBytes>(gathered, pieceBytes), holdClock.isRunning());
 
     ZORSPEECH_KWS_OUT heard = {};
     const auto *samples = reinterpret_cast<const i16 *>(gathered);
@@ -150,32 +130,26 @@ std::optional<i32> recognise()
     const u64 end = SAL_getTimeOfJiffies();
     info.delTalTime = lastProcessEnd ? end - lastProcessEnd : 0;
     info.dealTime = end - start;
-    info.emptQueNum = SAL_queGetCount(emptyQue);
-    info.fullQueNum = SAL_queGetCount(fullQue);
+    info.emptQueNum = queue.emptyNum();
+    info.fullQueNum = queue.fullNum();
     lastProcessEnd = end;
     LOG_DEBUG("res:%x, deltaTime:%llu, dealTime:%llu, EmptQue num:%llu,FullQue num:%llu ", answer,
               info.delTalTime, info.dealTime, info.emptQueNum, info.fullQueNum);
     return evaluate(heard);
 }
 
-void giveBack(SpeechBlock *block)
-{
-    if (SAL_quePut(emptyQue, reinterpret_cast<u32>(block), SAL_NO_WAIT) != 0)
-        LOG_ERROR("!!!");
-}
-
-std::optional<i32> hear(SpeechBlock *block)
+std::optional<i32> hear(dsp::SpeechBlock *block)
 {
     std::lock_guard guard(lock);
     if (!isRunning) { // stopped while the block was on its way
-        giveBack(block);
+        queue.giveBack(block);
         return {};
     }
     info.getDataTime = SAL_getTimeOfJiffies() - block->arrival;
     LOG_DEBUG("getQueDataTime: %llu", info.getDataTime);
-    memcpy(gathered + gatheredBytes, block->speech, blockBytes);
-    gatheredBytes += blockBytes;
-    giveBack(block);
+    memcpy(gathered + gatheredBytes, block->speech, dsp::SPEECH_BLOCK_BYTES);
+    gatheredBytes += dsp::SPEECH_BLOCK_BYTES;
+    queue.giveBack(block);
 
     if (isCapturing) {
         capture.write({gathered, gatheredBytes});
@@ -189,10 +163,10 @@ void *TskKwsProcMain(void *)
 {
     ENTER_THREAD("TskKwsProcMain");
     for (;;) {
-        u32 address;
-        if (SAL_queGet(fullQue, &address, SAL_WAIT_FOREVER) != 0)
+        dsp::SpeechBlock *block = queue.take(SAL_WAIT_FOREVER);
+        if (!block)
             LOG_ERROR("!!!");
-        else if (auto event = hear(reinterpret_cast<SpeechBlock *>(address)))
+        else if (auto event = hear(block))
             Audio_SpeechRecogCallBack(0, *event);
     }
     return nullptr;
@@ -200,28 +174,6 @@ void *TskKwsProcMain(void *)
 
 // --- Start ---------------------------------------------------------------------------------------
 // Each step goes on where an earlier start has failed.
-
-i32 makeQueues()
-{
-    if (!fullQue && SAL_queCreate(&fullQue, blockCount) != 0) {
-        LOG_ERROR("pstFullQue is NULL!!!");
-        return -1;
-    }
-    if (!emptyQue && SAL_queCreate(&emptyQue, blockCount) != 0) {
-        LOG_ERROR("pstEmptQue is NULL!!!");
-        return -1;
-    }
-    if (blocks)
-        return 0;
-    blocks = static_cast<SpeechBlock *>(SAL_memAlloc(blockCount * sizeof(SpeechBlock), "AudKws"));
-    if (!blocks) {
-        LOG_ERROR("SAL_memAlloc error.");
-        return -1;
-    }
-    for (u32 i = 0; i < blockCount; i++)
-        giveBack(&blocks[i]);
-    return 0;
-}
 
 /** No stage runs sound through it yet. */
 i32 Audio_SpeechKwsAnrInit()
@@ -237,8 +189,7 @@ i32 setEngineParam(const SPEECH_RECOG_PRM &prm)
         LOG_ERROR("type %u needs the engine", prm.type);
         return -1;
     }
-    std::lock_guard guard(lock);
-    holdTime = u64{prm.holdTime} * 1000;
+    holdClock.setHoldTime(prm.holdTime);
     return 0;
 }
 
@@ -255,7 +206,7 @@ i32 Audio_SpeechKwsInit()
     std::lock_guard guard(startLock);
     if (isStarted)
         return 0;
-    if (makeQueues() != 0) {
+    if (queue.create(blockNum, "AudKws") != 0) {
         LOG_ERROR("Audio_drvKwsCapInit err !!!");
         return -1;
     }
@@ -297,10 +248,9 @@ i32 Audio_SpeechStopKws()
     std::lock_guard guard(lock);
     isRunning = false;
     gatheredBytes = 0;
-    setWoken(false);
-    u32 address;
-    while (SAL_queGet(fullQue, &address, SAL_NO_WAIT) == 0)
-        giveBack(reinterpret_cast<SpeechBlock *>(address));
+    holdClock.stop();
+    library.configure(makeConfig());
+    queue.drop();
     LOG_INFO("-----stop KWS-----");
     return 0;
 }
@@ -318,8 +268,8 @@ i32 Audio_SpeechSetKwsParam(const SPEECH_KWS_PRM *prm)
         return -1;
     }
     std::lock_guard guard(lock);
-    holdTime = u64{prm->holdTime} * 1000;
-    LOG_INFO("set holdTime: %llums", holdTime);
+    holdClock.setHoldTime(prm->holdTime);
+    LOG_INFO("set holdTime: %llums", holdClock.holdTime());
     if (prm->useVadThres == 1) {
         energyThreshold = prm->vadEnergyThres;
         LOG_INFO("set vadEnergyThres: %d", prm->vadEnergyThres);
@@ -335,25 +285,9 @@ i32 Audio_SpeechSendDataToKwsMod(const void *data, u32 len)
 {
     if (!isRunning)
         return 0;
-    if (len != blockBytes)
+    if (len != dsp::SPEECH_BLOCK_BYTES)
         return -1;
-    u32 address;
-    if (SAL_queGet(emptyQue, &address, SAL_NO_WAIT) != 0) {
-        if (!isSlow.exchange(true))
-            LOG_DEBUG("------------KWS Process Too Slow, queue space not enough : %d !!!",
-                      SAL_queGetCount(emptyQue));
-        return 0;
-    }
-    auto *block = reinterpret_cast<SpeechBlock *>(address);
-    memcpy(block->speech, data, blockBytes);
-    block->arrival = SAL_getTimeOfJiffies();
-    if (SAL_quePut(fullQue, address, SAL_NO_WAIT) != 0) {
-        LOG_ERROR("!!!");
-        giveBack(block);
-        return -1;
-    }
-    isSlow = false;
-    return 0;
+    return queue.offer(data, len);
 }
 
 i32 Audio_SpeechRecogCallBack(u32, i32 id)
@@ -373,7 +307,7 @@ i32 Audio_SpeechGetPrcoParam(AUDIO_KWS_INFO **address)
         return -1;
     }
     std::lock_guard guard(lock);
-    info.holdTime = holdTime;
+    info.holdTime = holdClock.holdTime();
     info.wuwThres = wakeThreshold;
     info.kwsThres = commandThreshold;
     info.savedLen = dump.savedBytes();
