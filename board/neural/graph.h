@@ -25,7 +25,7 @@ using Report = std::function<void(u32 node, Output &output)>;
 struct GraphRow {
     u32 kind; // QRN_MODEL_KIND
     u32 id;
-    /** Works on a package and reports once for each node, in their order; NULL: no result. */
+    /** Works on a package and reports its results, in their order; NULL: there are none. */
     void (*run)(Graph &graph, QRN_INPUT_PACKAGE &package, const Report &report);
 };
 
@@ -87,6 +87,15 @@ public:
     /** Whether it has been set since the last question. */
     bool isNew(u32 node, u32 key);
 
+    /** What it knows from one package to the next, made with the first use; only for its run. */
+    template <typename State>
+    State &state()
+    {
+        if (!state_)
+            state_ = std::make_shared<State>();
+        return *static_cast<State *>(state_.get());
+    }
+
     const GraphRow &row;
     const MemorySource memory;
 
@@ -100,6 +109,7 @@ private:
     std::map<u32, QRN_CALLBACK_PARAM> callbacks_;
     std::map<u32, Settings> settings_;
     std::set<std::pair<u32, u32>> newSettings_;
+    std::shared_ptr<void> state_;
     std::thread::id thread_;
     bool isEnding_ = false;
     bool hasEnded_ = false;

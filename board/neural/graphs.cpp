@@ -1,9 +1,11 @@
 // The graphs that the engine has.
 #include "board/neural/code_graph.h"
 #include "board/neural/face_graphs.h"
+#include "board/neural/speech_graphs.h"
 #include "board/neural/text_graph.h"
 #include "board/soc/code_graph.h"
 #include "board/soc/face_graphs.h"
+#include "board/soc/speech_graphs.h"
 #include "board/soc/text_graph.h"
 
 namespace board {
@@ -17,6 +19,8 @@ constexpr GraphRow rows[] = {
     {QRN_MODEL_FACE, SOC_GRAPH_SPARE, nullptr},
     {QRN_MODEL_FACE, SOC_GRAPH_TEXT, readText},
     {QRN_MODEL_CODE, SOC_GRAPH_CODE, readCodes},
+    {QRN_MODEL_SPEECH, SOC_GRAPH_SPEECH, hearSpeech},
+    {QRN_MODEL_SPEECH, SOC_GRAPH_RECORDING, hearSpeech},
 };
 
 } // namespace

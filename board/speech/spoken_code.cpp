@@ -10,8 +10,7 @@
 namespace board {
 namespace {
 
-constexpr u32 rate = 16000;
-constexpr u32 toneSamples = rate * 80 / 1000;
+constexpr u32 toneSamples = speechRate * 80 / 1000;
 constexpr double fullScale = 32768;
 constexpr u32 wordCount = 17;
 
@@ -27,21 +26,9 @@ constexpr u32 pitch(u32 tone)
 const auto factors = [] {
     std::array<double, lastTone> factors;
     for (u32 i = 0; i < lastTone; i++)
-        factors[i] = 2 * std::cos(2 * std::numbers::pi * pitch(i + 1) / rate);
+        factors[i] = toneFactor(pitch(i + 1));
     return factors;
 }();
-
-double findAmplitude(std::span<const i16> samples, double factor)
-{
-    double last = 0, beforeLast = 0;
-    for (i16 sample : samples) {
-        double next = sample + factor * last - beforeLast;
-        beforeLast = last;
-        last = next;
-    }
-    double power = last * last + beforeLast * beforeLast - factor * last * beforeLast;
-    return 2 * std::sqrt(std::max(power, 0.0)) / samples.size();
-}
 
 } // namespace
 
@@ -52,18 +39,17 @@ std::vector<i16> speakWord(const SpokenWord &word)
     samples.reserve(3 * toneSamples);
     for (u32 tone : {firstTone, word.id + 1, lastTone})
         for (u32 i = 0; i < toneSamples; i++)
-            samples.push_back(std::clamp(
-                std::lround(amplitude * std::sin(2 * std::numbers::pi * pitch(tone) * i / rate)),
-                long{INT16_MIN}, long{INT16_MAX}));
+            samples.push_back(
+                std::clamp(std::lround(amplitude * std::sin(2 * std::numbers::pi * pitch(tone) * i /
+                                                            speechRate)),
+                           long{INT16_MIN}, long{INT16_MAX}));
     return samples;
 }
 
 WordFinder::Tone WordFinder::findTone() const
 {
     constexpr double leastAmplitude = 16, leastShare = 0.6;
-    double energy = 0;
-    for (i16 sample : window_)
-        energy += double(sample) * sample;
+    const double energy = energyOf(window_);
     // A tone holds half the square of its amplitude in each sample.
     if (energy < leastAmplitude * leastAmplitude * windowSamples / 2)
         return {};

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "board/speech/window.h"
 #include "dsp/types.h"
 
 namespace board {
@@ -25,8 +26,6 @@ public:
     std::optional<SpokenWord> hear(std::span<const i16> samples);
 
 private:
-    static constexpr u32 windowSamples = 320;
-
     struct Tone {
         u32 number; // 0: none
         double amplitude;

@@ -27,21 +27,9 @@ namespace {
 constexpr u32 blockBytes = 1280;
 constexpr u32 pieceBytes = 8192;
 
-/** Words with 400 ms of silence behind each. */
-std::vector<i16> speak(std::initializer_list<board::SpokenWord> words)
-{
-    std::vector<i16> sound;
-    for (const board::SpokenWord &word : words) {
-        const std::vector<i16> spoken = board::speakWord(word);
-        sound.insert(sound.end(), spoken.begin(), spoken.end());
-        sound.resize(sound.size() + 6400);
-    }
-    return sound;
-}
-
 void say(std::initializer_list<board::SpokenWord> words)
 {
-    board::appendSound(board::SoundInput::Microphone, speak(words));
+    board::appendSound(board::SoundInput::Microphone, test::speakWords(words));
 }
 
 u32 nextEvent()
@@ -165,12 +153,12 @@ TEST(LightSpotter, CanBeStoppedFromItsEvent)
         }
     });
     ASSERT_EQ(Audio_SpeechStartKws(), 0);
-    const std::vector<u8> words = bytesOf(speak({{0, -20}, {3, -20}}));
+    const std::vector<u8> words = bytesOf(test::speakWords({{0, -20}, {3, -20}}));
     offer(words);
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
     // The next start knows nothing of the wake word.
     ASSERT_EQ(Audio_SpeechStartKws(), 0);
-    offer(bytesOf(speak({{3, -20}, {0, -20}})));
+    offer(bytesOf(test::speakWords({{3, -20}, {0, -20}})));
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
 }
 
@@ -221,7 +209,7 @@ TEST(LightSpotter, GoesOnAfterFailures)
 
     board::failNext("ZORSPEECH_KWS_Process");
     offer(std::vector<u8>(pieceBytes));
-    offer(bytesOf(speak({{0, -20}})));
+    offer(bytesOf(test::speakWords({{0, -20}})));
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
 }
 
@@ -241,7 +229,7 @@ TEST(LightSpotter, CollectsSpeechInFiles)
     ASSERT_EQ(Audio_SpeechStartKws(), 0);
 
     const std::string path = capturePath(std::string(32, 'S'), "anna", 7);
-    std::vector<u8> speech = bytesOf(speak({{0, -20}}));
+    std::vector<u8> speech = bytesOf(test::speakWords({{0, -20}}));
     speech.resize(10 * blockBytes);
     offer(speech);
     EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= speech.size(); }));
@@ -254,7 +242,7 @@ TEST(LightSpotter, KeepsWhatItHearsAndHearsItAgain)
     TestHost host(118);
     ASSERT_EQ(Audio_SpeechStartKws(), 0);
     ASSERT_EQ(Audio_SpeechSetPrcoParam(1, 0, 0), 0);
-    std::vector<u8> speech = bytesOf(speak({{0, -20}, {2, -20}}));
+    std::vector<u8> speech = bytesOf(test::speakWords({{0, -20}, {2, -20}}));
     speech.resize(5 * pieceBytes);
     offer(speech);
     EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);

@@ -1,9 +1,11 @@
 // Tones, to be sent through whatever changes sound, and to be found again behind it.
 #pragma once
 
+#include <initializer_list>
 #include <span>
 #include <vector>
 
+#include "board/speech/spoken_code.h"
 #include "dsp/types.h"
 
 namespace test {
@@ -19,6 +21,15 @@ double strength(std::span<const i16> samples, u32 hertz, u32 rate);
  * one without gaps, since behind each gap it goes on in another phase.
  */
 double unsteadiness(std::span<const i16> samples, u32 hertz, u32 rate);
+
+/** Words at 16,000 Hz, with 400 ms of silence behind each. */
+std::vector<i16> speakWords(std::initializer_list<board::SpokenWord> words);
+
+/**
+ * An utterance at 16,000 Hz and the 400 ms of silence that end it. A tone stands for the speaker:
+ * two are told apart when they are more than 250 Hz apart.
+ */
+std::vector<i16> speakUtterance(u32 hertz, u32 ms);
 
 /** So many frames of an MP3 file with such a tone: stereo, 128 kbit/s. */
 std::vector<u8> mp3Tone(u32 hertz, u32 rate, u32 frames);
