@@ -38,11 +38,11 @@ std::vector<i16> speakWord(const SpokenWord &word)
     std::vector<i16> samples;
     samples.reserve(3 * toneSamples);
     for (u32 tone : {firstTone, word.id + 1, lastTone})
-        for (u32 i = 0; i < toneSamples; i++)
-            samples.push_back(
-                std::clamp(std::lround(amplitude * std::sin(2 * std::numbers::pi * pitch(tone) * i /
-                                                            speechRate)),
-                           long{INT16_MIN}, long{INT16_MAX}));
+        for (u32 i = 0; i < toneSamples; i++) {
+            const double turns = double(pitch(tone)) * i / speechRate;
+            const long sample = std::lround(amplitude * std::sin(2 * std::numbers::pi * turns));
+            samples.push_back(std::clamp(sample, long{INT16_MIN}, long{INT16_MAX}));
+        }
     return samples;
 }
 

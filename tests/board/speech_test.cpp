@@ -100,23 +100,29 @@ TEST(SpokenWords, AreTakenInTheirOrder)
 
 namespace {
 
-/** The result of an utterance; every package brought one, and no other tells of an utterance. */
+/**
+ * The result that tells of the utterance, which begins with the first package; else the last one.
+ * Every package brings one.
+ */
 SOC_VOICE_RESULT speakTo(Speech &speech, SOC_SPEECH_KIND kind, u32 hertz, u32 ms,
                          bool restart = false)
 {
-    const std::vector<i16> sound = test::speakUtterance(hertz, ms);
     speech.results.clear();
-    speech.hear(kind, sound, restart);
-    EXPECT_EQ(speech.results.size(), (sound.size() + SOC_SPEECH_SAMPLES - 1) / SOC_SPEECH_SAMPLES);
-    if (speech.results.empty())
-        return {};
+    speech.hear(kind, test::speakUtterance(hertz, ms), restart);
+    SOC_VOICE_RESULT last = {};
+    i32 heard = 0;
     for (const SOC_SPEECH_RESULT &result : speech.results) {
         EXPECT_EQ(result.eOutType, SOC_SPEECH_VOICEPRINT);
-        if (&result != &speech.results.back()) {
-            EXPECT_EQ(result.voice.nVoiceSampleLen, 0);
-        }
+        last = result.voice;
+        heard += SOC_SPEECH_SAMPLES;
+        if (last.nVoiceSampleLen == 0)
+            continue;
+        EXPECT_EQ(last.nVoiceSampleLen, i32(ms * 16));
+        EXPECT_EQ(last.nVoiceSampleDel, heard - last.nVoiceSampleLen);
+        break;
     }
-    return speech.results.back().voice;
+    EXPECT_GE(heard, i32(ms * 16));
+    return last;
 }
 
 float compare(const SOC_VOICE_RESULT &first, const SOC_VOICE_RESULT &second)
@@ -143,14 +149,7 @@ TEST(Voices, AreEnrolledByTheirLongUtterances)
         const SOC_VOICE_RESULT result = speakTo(speech, SOC_VOICE_ENROL, 400, ms);
         EXPECT_EQ(result.eStatus, status) << ms;
         EXPECT_EQ(result.enroll_num, heldNum) << ms;
-        if (ms < 200) {
-            EXPECT_EQ(result.nVoiceSampleLen, 0) << "only a noise";
-            continue;
-        }
-        EXPECT_EQ(result.nVoiceSampleLen, i32(16 * ms));
-        // The utterance began with the first package.
-        const i32 heard = speech.results.size() * SOC_SPEECH_SAMPLES;
-        EXPECT_EQ(result.nVoiceSampleDel, heard - i32(16 * ms));
+        EXPECT_EQ(result.nVoiceSampleLen > 0, ms >= 200) << "else it was only a noise";
     }
 
     speech.results.clear();
@@ -180,8 +179,8 @@ TEST(Voices, AreKnownLiveAndFromRecordings)
     longest.resize(96'000);
     const SOC_VOICE_RESULT first = import(longest);
     EXPECT_EQ(first.enroll_num, 1);
-    EXPECT_EQ(first.nVoiceSampleLen, 38'400) << "a pause does not end it";
-    EXPECT_EQ(first.nVoiceSampleDel, 57'600);
+    EXPECT_EQ(first.nVoiceSampleLen, 40'000) << "a pause does not end it";
+    EXPECT_EQ(first.nVoiceSampleDel, 56'000);
     EXPECT_EQ(import(std::vector<i16>(20'000)).eStatus, SOC_VOICE_REFUSED);
     const SOC_VOICE_RESULT anna = speakTo(live, SOC_VOICE_RECOGNISE, 400, 1000);
     EXPECT_EQ(anna.eStatus, SOC_VOICE_FINISHED) << "one utterance is enough";

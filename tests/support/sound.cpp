@@ -46,14 +46,12 @@ double test::unsteadiness(std::span<const i16> samples, u32 hertz, u32 rate)
     return stray / std::abs(first);
 }
 
-static constexpr u32 silenceSamples = board::speechRate * 400 / 1000;
-
 std::vector<i16> test::speakWords(std::initializer_list<board::SpokenWord> words)
 {
     std::vector<i16> sound;
     for (const board::SpokenWord &word : words) {
         std::ranges::copy(board::speakWord(word), std::back_inserter(sound));
-        sound.resize(sound.size() + silenceSamples);
+        sound.resize(sound.size() + board::speechRate * 400 / 1000);
     }
     return sound;
 }
@@ -61,7 +59,7 @@ std::vector<i16> test::speakWords(std::initializer_list<board::SpokenWord> words
 std::vector<i16> test::speakUtterance(u32 hertz, u32 ms)
 {
     std::vector<i16> sound = tone(hertz, board::speechRate, board::speechRate / 1000 * ms);
-    sound.resize(sound.size() + silenceSamples);
+    sound.resize(sound.size() + board::speechRate / 2);
     return sound;
 }
 

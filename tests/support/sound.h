@@ -26,8 +26,8 @@ double unsteadiness(std::span<const i16> samples, u32 hertz, u32 rate);
 std::vector<i16> speakWords(std::initializer_list<board::SpokenWord> words);
 
 /**
- * An utterance at 16,000 Hz and the 400 ms of silence that end it. A tone stands for the speaker:
- * two are told apart when they are more than 250 Hz apart.
+ * An utterance at 16,000 Hz, and half a second of silence, which ends it wherever it begins. A tone
+ * stands for the speaker: two are told apart when they are more than 250 Hz apart.
  */
 std::vector<i16> speakUtterance(u32 hertz, u32 ms);
 
