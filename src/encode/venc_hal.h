@@ -65,8 +65,8 @@ struct VENC_FUSION_BUF {
 
 /** The processing device that scales a route's pictures for up to three streams. */
 struct VENC_PROC_CTRL {
-    u32 hasPorts; // ids never come back: they are asked for once
-    u32 device;
+    // Ids never come back: each is asked for once, 0 before.
+    u32 device; // index
     u32 deviceId;
     u32 inPort;
     u32 outPorts[DSP_STREAM_CNT];

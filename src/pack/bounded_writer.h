@@ -35,10 +35,11 @@ public:
         word(static_cast<u32>(value >> 32));
         word(static_cast<u32>(value));
     }
-    void zeros(u32 count)
+    void fill(u8 value, u32 count)
     {
-        write(count, [=](ByteWriter out) { out.fill(0, count); });
+        write(count, [=](ByteWriter out) { out.fill(value, count); });
     }
+    void zeros(u32 count) { fill(0, count); }
     void copy(std::span<const u8> bytes)
     {
         const u32 length = static_cast<u32>(bytes.size());

@@ -110,6 +110,10 @@ i32 writeBmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, u32 ste
     constexpr u8 alpha = 240;
     const u32 outWidth = width / step;
     const u32 outHeight = height / step;
+    if (outWidth == 0 || outHeight == 0) {
+        LOG_ERROR("bmp of %d x %d has no pixels", outWidth, outHeight);
+        return -1;
+    }
     const u64 size = bmpSize(outWidth, outHeight, bytesPerPixel);
     if (size > bufSize) {
         LOG_ERROR("bmp too large to save bm-%d buf-%d", static_cast<u32>(size), bufSize);

@@ -243,11 +243,13 @@ TEST(SnapshotCommands, TakeWhatIsPossible)
     EncoderHost host(108, 25, keepPicture);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_STOP, 0), 0) << "not started";
     JPEG_SNAP_PARAM good = ofSize(640, 480), tooLarge = ofSize(1920, 1088),
-                    endless = ofSize(65536, 65536), incomplete = ofSize(0, 480);
+                    endless = ofSize(65536, 65536), flat = ofSize(691200, 3),
+                    incomplete = ofSize(0, 480);
     for (u32 dev : {2, 5}) // without camera, without device
         EXPECT_EQ(host.send(HOST_CMD_JPEG_START, dev, good), -1);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_START, 0, tooLarge), -1);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_SET_PARAM, 0, endless), -1);
+    EXPECT_EQ(host.send(HOST_CMD_JPEG_SET_PARAM, 0, flat), -1);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_SET_PARAM, 0, incomplete), -1);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_SET_PARAM, 0), -1);
 

@@ -134,6 +134,36 @@ TEST(Mp4, KeepsPicturesAndSoundTogether)
     }
 }
 
+TEST(Mp4, SoundGoesOnInTimeAfterAPause)
+{
+    Recording recording;
+    for (auto [codec, silence] :
+         {std::pair(AUDIO_ENC_TYPE_G711A, 0xD5), std::pair(AUDIO_ENC_TYPE_G711U, 0xFF)}) {
+        constexpr u32 length = 6000, soundStart = 400;
+        auto isPause = [](u32 ms) {
+            return (ms >= 1200 && ms < 2000) || (ms >= 4000 && ms < 4120);
+        };
+        for (u32 ms = 0; ms < length; ms += 40) {
+            recording.addPicture(1000 + ms, ms % 2000 == 0);
+            if (ms < soundStart)
+                continue;
+            if (isPause(ms))
+                recording.sounds.push_back(Bytes(320, static_cast<u8>(silence)));
+            else
+                recording.addSound(1000 + ms + ms / 40 % 2 * 10, codec); // not quite steadily
+        }
+        const test::Film film = recording.end();
+        ASSERT_EQ(film.tracks.size(), 2U);
+        EXPECT_NEAR(film.tracks[1].length, length, 40);
+        u32 time = soundStart;
+        for (const test::StreamPacket &packet : film.packets)
+            if (!packet.isVideo) {
+                EXPECT_EQ(packet.pts, time * 90);
+                time += 40;
+            }
+    }
+}
+
 TEST(Mp4, RefusedFramesLeaveNoTrace)
 {
     Recording recording;

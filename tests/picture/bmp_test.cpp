@@ -201,13 +201,26 @@ TEST(Bmp, WritesEverySizeWithinItsBuffer)
                 << w << " x " << h << " / " << step << ": " << x << ", " << y;
         }
     };
-    for (u32 w : {1, 2, 3, 4, 5, 6, 7, 1027}) {
+    for (u32 w : {1U, 2U, 3U, 4U, 5U, 6U, 7U, 1027U}) {
         for (u32 h = 1; h <= 7; h++) {
             check(w, h, 3, 1);
-            for (u32 step : {1, 2, 3})
+            for (u32 step = 1; step <= std::min({w, h, 3U}); step++)
                 check(w, h, 4, step);
         }
     }
+}
+
+TEST(Bmp, WritesNoFileWithoutPixels)
+{
+    const Bytes picture(100, 128);
+    Bytes bmp = picture;
+    u32 length = 0;
+    for (auto [w, h] : {std::pair(0U, 4U), std::pair(4U, 0U)}) {
+        EXPECT_EQ(SAL_nv12Tobmp(bmp.data(), w, h, 100, &length), -1);
+        EXPECT_EQ(SAL_nv12To32Bmp(bmp.data(), w, h, 100, &length, 1), -1);
+    }
+    EXPECT_EQ(SAL_nv12To32Bmp(bmp.data(), 4, 1, 100, &length, 2), -1);
+    EXPECT_EQ(bmp, picture);
 }
 
 TEST(Bmp, Writes32BitsOfEverySecondPixel)

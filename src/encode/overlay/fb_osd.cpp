@@ -12,6 +12,7 @@
 #include "encode/overlay/fb_osd_status.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/media_memory.h"
 #include "platform/thread.h"
 #include "system/init_para.h"
 
@@ -37,8 +38,10 @@ std::optional<FBOSD_CANVAS> openCanvas()
 }
 
 /** Brings the canvas onto the display, turned as the panel hangs. */
-void FreshRegionFb()
+void FreshRegionFb(const FBOSD_CANVAS &canvas)
 {
+    // The graphics engine reads memory, not the cache.
+    HAL_memFlushCache(canvas.pixels, canvas.width * canvas.height * sizeof(u32));
     const DISP_CHN *chan = Disp_drvGetDevChn(0, 0);
     const DISP_FB_FRESH_PRM request = {0, chan ? chan->rotate : 0};
     fb_halFreshFb(0, Fb_drvGetFbCommon(), &request);
@@ -104,7 +107,7 @@ void refresh(FBOSD_CHN_INFO &ctrl)
         for (u32 line = 0; line < ctrl.regions[i]->shownCount; line++)
             DrawCharOnFb(&ctrl, i, line, *canvas);
     }
-    FreshRegionFb();
+    FreshRegionFb(*canvas);
     ClearRegionFb(&ctrl, *canvas);
 }
 

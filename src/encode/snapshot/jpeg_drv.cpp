@@ -34,11 +34,12 @@ JPEG_DEV_INFO *findDevice(u32 dev)
     return nullptr;
 }
 
-/** Whether the frame into which all pictures are scaled has room for this size. */
+/** Whether the encoder takes this size, and the frame into which all pictures are scaled, too. */
 bool isPossible(const JPEG_SIZE &size)
 {
     JPEG_SIZE largest = dsp::largestSnapshot();
-    return u64(size.width) * size.height <= largest.width * largest.height;
+    return std::max(size.width, size.height) <= std::max(largest.width, largest.height) &&
+           size.width * size.height <= largest.width * largest.height;
 }
 
 void useDefaults(JPEG_DEV_INFO &device)

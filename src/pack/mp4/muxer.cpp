@@ -151,6 +151,10 @@ u32 Mp4Muxer::addSample(Mp4Track &track, MP4MUX_PROC_PARAM &call, std::span<cons
     std::optional<Box> mdat;
     if (mode_ == MP4MUX_MODE_NORMAL)
         mdat.emplace(out, "mdat");
+    const u32 pauseStart = out.length();
+    const u32 pauseFrames = missingFrames(track, call.time_stamp);
+    if (pauseFrames)
+        out.fill(track.codec->silence, track.samples.sizes[0]);
     const u32 start = out.length();
     if (u32 status = writeSample(out, track, call, units))
         return status;
@@ -161,6 +165,8 @@ u32 Mp4Muxer::addSample(Mp4Track &track, MP4MUX_PROC_PARAM &call, std::span<cons
     if (track.codec->isG711 && track.samples.count() && size != track.samples.sizes[0])
         return MP4MUX_ERR_STREAM; // the tables have room for one size
 
+    if (pauseFrames)
+        fillPause(track.samples, pauseFrames, position_ + pauseStart - head);
     if (isFragmented())
         fill_dash_trun_box(track, call, size);
     else

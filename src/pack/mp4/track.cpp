@@ -44,8 +44,16 @@ constexpr Mp4Codec codecs[] = {
      .sampleEntry = "mp4a",
      .objectType = 0x69,
      .streamType = 0x15},
-    {.number = PACK_STREAM_G711A, .kind = MP4_AUDIO, .sampleEntry = "alaw", .isG711 = true},
-    {.number = PACK_STREAM_G711U, .kind = MP4_AUDIO, .sampleEntry = "ulaw", .isG711 = true},
+    {.number = PACK_STREAM_G711A,
+     .kind = MP4_AUDIO,
+     .sampleEntry = "alaw",
+     .isG711 = true,
+     .silence = 0xD5},
+    {.number = PACK_STREAM_G711U,
+     .kind = MP4_AUDIO,
+     .sampleEntry = "ulaw",
+     .isG711 = true,
+     .silence = 0xFF},
 };
 // Whatever their number.
 constexpr Mp4Codec privateCodec = {.number = 0, .kind = MP4_PRIVATE, .sampleEntry = "rtp "};
@@ -200,6 +208,23 @@ u32 keepParameterSet(Mp4Track &track, std::span<const u8> unit, bool &isParamete
         isParameterSet = true;
     }
     return MP4MUX_OK;
+}
+
+u32 missingFrames(const Mp4Track &track, u32 timeStamp)
+{
+    constexpr u32 shortestPauseMs = 100; // less comes from unsteady clocks
+    const Mp4Samples &samples = track.samples;
+    if (!track.codec->isG711 || samples.bytes() == 0)
+        return 0;
+    const u32 pause = elapsed(samples.bytes(), track.units(elapsed(samples.firstTime, timeStamp)));
+    const u32 frame = samples.sizes[0];
+    return pause <= track.units(shortestPauseMs) ? 0 : (pause + frame / 2) / frame;
+}
+
+void fillPause(Mp4Samples &samples, u32 frames, u64 offset)
+{
+    samples.sizes.insert(samples.sizes.end(), frames, samples.sizes[0]);
+    samples.offsets.insert(samples.offsets.end(), frames, offset);
 }
 
 void fill_iso_base_mp4_index(Mp4Track &track, const MP4MUX_PROC_PARAM &call, u32 size, u64 offset)

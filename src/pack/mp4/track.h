@@ -19,6 +19,7 @@ struct Mp4Codec {
     const char *compressorName = "";
     const VideoCodec *video = nullptr; // of those whose samples are NAL units
     bool isG711 = false;               // each byte lasts as long as a sample of sound
+    u8 silence = 0;                    // such a byte
 
     // In the codec's MPEG-4 description.
     u8 objectType = 0;
@@ -35,7 +36,7 @@ struct Mp4Samples {
     std::vector<u32> sizes;
     bool isUneven = false;     // they differ
     std::vector<Run> times;    // how long each lasts; the last one is not in there
-    std::vector<u64> offsets;  // each sample is a chunk of its own
+    std::vector<u64> offsets;  // each sample is a chunk of its own; a pause repeats one
     std::vector<u32> keys;     // numbers of the key frames, from 1
     std::vector<Run> showings; // from decoding to showing; empty when they are the same
     u32 firstTime = 0;         // milliseconds
@@ -84,6 +85,15 @@ u32 describeTrack(Mp4Track &track, Mp4TrackKind kind, const MP4MUX_STREAM_INFO &
 
 /** A parameter set goes into the index, too. MP4MUX_ERR_INTERNAL for one that has no room there. */
 u32 keepParameterSet(Mp4Track &track, std::span<const u8> unit, bool &isParameterSet);
+
+/**
+ * How many silent frames belong in front of a frame of sound after a pause: G.711 bytes have no
+ * times of their own, and few players know pauses within a track.
+ */
+u32 missingFrames(const Mp4Track &track, u32 timeStamp);
+
+/** Enters a silent frame so many times. */
+void fillPause(Mp4Samples &samples, u32 frames, u64 offset);
 
 /** Enters a sample of the call's frame into the tables. */
 void fill_iso_base_mp4_index(Mp4Track &track, const MP4MUX_PROC_PARAM &call, u32 size, u64 offset);
