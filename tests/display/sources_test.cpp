@@ -123,15 +123,16 @@ protected:
             host.send(HOST_CMD_DISP_SET_VI_DISP, 0, DISP_SRC_PRM{1, {0}, {chan}, {withFaces}}), 0);
     }
 
-    void crop(SAL_CROP rect)
+    void crop(SAL_CROP rect, u32 enable = 1)
     {
         if (host.para.boardType == 108) { // takes crops of the upright picture
             std::swap(rect.left, rect.top);
             std::swap(rect.width, rect.height);
         }
-        ASSERT_EQ(host.send(HOST_CMD_DISP_SET_REGION, 0,
-                            DISP_CROP_PRM{1, 1, 0, rect.left, rect.top, rect.width, rect.height}),
-                  0);
+        ASSERT_EQ(
+            host.send(HOST_CMD_DISP_SET_REGION, 0,
+                      DISP_CROP_PRM{1, enable, 0, rect.left, rect.top, rect.width, rect.height}),
+            0);
     }
 
     static DISP_CHN &channel(u32 chan) { return *Disp_drvGetDevChn(0, chan); }
@@ -170,8 +171,16 @@ TEST_P(Faces, HaveBoxesAroundThem)
     VIDEO_MATRIX_INFO source;
     ASSERT_TRUE(dsp::readSource(source));
     const auto [w, h] = dsp::deliveredSize(source);
-    crop({0, 0, w * 3 / 4, h * 3 / 4});
+    const SAL_CROP part = {0, 0, w * 3 / 4, h * 3 / 4};
+    const Bounds whole = findMarker();
+    auto isWhole = [&] { return findMarker().isNear(whole, 10); };
+    crop(part);
+    EXPECT_TRUE(waitUntil([&] { return !isWhole(); }));
     expectBox("cropped");
+    crop(part, 0);
+    EXPECT_TRUE(waitUntil(isWhole)) << "the crop is off";
+    expectBox("whole again");
+    crop(part);
 
     start(window(0, 100, 40, 400, 440));
     expectBox("small window");
