@@ -172,10 +172,10 @@ bool findRoad(const DISP_CHN &chn, const DISP_DEV &dev, u32 faceRotation, Road &
             .outRotation = chn.rotate};
     if (chn.dispPtz && chn.ptz.crop.enable)
         road.crop = chn.ptz.crop; // in the upright picture
-    else if (road.crop.rect.width == 0 || road.crop.rect.height == 0)
-        road.crop.enable = 0;
     else
-        road.crop.rect = dsp::turnWindow(road.crop.rect, delivered, turns);
+        road.crop.rect = dsp::turnWindow(chn.crop.rect, delivered, turns);
+    if (road.crop.rect.width == 0 || road.crop.rect.height == 0)
+        road.crop.enable = 0;
     return true;
 }
 

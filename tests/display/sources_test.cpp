@@ -17,6 +17,7 @@
 #include "display/disp_eif_drv.h"
 #include "display/disp_thermo_drv.h"
 #include "dsp/display.h"
+#include "dsp/fusion.h"
 #include "face/dfr_buffer.h"
 #include "picture/bmp.h"
 #include "platform/heap.h"
@@ -195,6 +196,44 @@ TEST_P(Faces, HaveBoxesAroundThem)
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Faces, testing::Values(108, 100, 40, 103));
+
+namespace {
+
+class FusedPictures : public Faces {};
+
+} // namespace
+
+// The host may also crop past the picture's edge.
+TEST_P(FusedPictures, AreCroppedLikeLiveOnes)
+{
+    board::setInfraredShift(0);
+    show({0.36, 0.4, 0.2, 0.15});
+    start(wholePanel());
+    showCamera();
+    ASSERT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+    const Bounds whole = findMarker();
+    VIDEO_MATRIX_INFO source;
+    ASSERT_TRUE(dsp::readSource(source));
+    const auto [w, h] = dsp::deliveredSize(source);
+    crop({w / 4, h / 8, w, h});
+    ASSERT_TRUE(waitUntil([&] { return !findMarker().isNear(whole, 10); }));
+    const Bounds cropped = findMarker();
+
+    ASSERT_EQ(host.send(HOST_CMD_EIF_SET_PARAM, 0, EIF_SET_PARAM{1, 1}), 0);
+    board::setFusionStatus(0, 2);
+    ASSERT_TRUE(waitUntil([] {
+        board::advanceClock(100);
+        return gDispEifInfo.started == 1;
+    }));
+    const u32 count = board::displayState(0).shownCount;
+    EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + 2; }));
+    EXPECT_TRUE(findMarker().isNear(cropped, 4));
+    crop({}, 0);
+    EXPECT_TRUE(waitUntil([&] { return findMarker().isNear(whole, 4); }));
+    ASSERT_EQ(host.send(HOST_CMD_EIF_SET_PARAM, 0, EIF_SET_PARAM{0, 0}), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, FusedPictures, testing::Values(108, 100));
 
 TEST_F(Sources, GiveEveryPictureBackWhenCallsFail)
 {
