@@ -562,6 +562,17 @@ TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
     EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899}));
 
+    DISP_THERMO_PRM broken = prm;
+    std::vector<u8> png = {0x89, 'P', 'N', 'G', 13, 10, 26, 10,  0, 0, 0, 13,
+                           'I',  'H', 'D', 'R', 0,  0,  0,  200, 0, 0, 0, 100};
+    png.resize(64);
+    broken.uiAddr = png.data();
+    broken.uiSize = png.size();
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, broken), -1);
+    const u32 count = board::displayState(0).shownCount;
+    EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + 2; }));
+    EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899})) << "the last one stays";
+
     board::failNext("hd_videoproc_stop");
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), -10);
     EXPECT_TRUE(shows(whole, none)) << "live alone";
