@@ -198,7 +198,8 @@ i32 Disp_drvDrawAIDfrContent(DISP_CHN &chn, const DFR_FACE_PRM &faces)
     {
         std::lock_guard guard(chn.mMrgMutexHdl);
         if (chn.thermo.thermoEnable) {
-            road.window = chn.thermo.stWlRect;
+            road.window = chn.thermo.stWlRect; // on the canvas, which fills the channel's window
+            Disp_drvCalScaleMoveTransPos(road.plane, chn.stVoRegion, road.window);
             isThermalOnly = chn.thermo.showType == DISP_THERMO_SHOW_THERMAL;
         }
     }

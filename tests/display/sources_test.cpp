@@ -136,15 +136,6 @@ protected:
             0);
     }
 
-    static DISP_CHN &channel(u32 chan) { return *Disp_drvGetDevChn(0, chan); }
-
-    TestHost host;
-};
-
-class Faces : public Sources, public testing::WithParamInterface<u32> {
-protected:
-    Faces() : Sources(GetParam()) {}
-
     static void expectBox(const char *name)
     {
         Bounds face, box;
@@ -158,6 +149,15 @@ protected:
                               << face.right << ", " << face.bottom << ", box " << box.left << ", "
                               << box.top << " to " << box.right << ", " << box.bottom;
     }
+
+    static DISP_CHN &channel(u32 chan) { return *Disp_drvGetDevChn(0, chan); }
+
+    TestHost host;
+};
+
+class Faces : public Sources, public testing::WithParamInterface<u32> {
+protected:
+    Faces() : Sources(GetParam()) {}
 };
 
 } // namespace
@@ -581,4 +581,29 @@ TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
     prm.enable = 0;
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
     EXPECT_TRUE(shows(whole, none));
+}
+
+TEST_F(Sources, BoxesLieAroundFacesBesideAThermalPicture)
+{
+    showFaces({0.4, 0.4, 0.2, 0.2});
+    const std::vector<u8> file = makeBmp(96, 64, 20, 20);
+    const DISP_THERMO_PRM prm = {.enable = 1,
+                                 .showType = DISP_THERMO_SHOW_BOTH,
+                                 .uiAddr = file.data(),
+                                 .uiSize = u32(file.size()),
+                                 .wlX = 200,
+                                 .wlY = 200,
+                                 .wlW = 400,
+                                 .wlH = 800,
+                                 .thermoX = 0,
+                                 .thermoY = 0,
+                                 .thermoW = 160,
+                                 .thermoH = 160,
+                                 .mark = {}};
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
+    start(wholePanel());
+    showCamera(0, 1);
+    expectBox("whole panel");
+    start(window(0, 100, 300, 400, 700));
+    expectBox("small window");
 }
