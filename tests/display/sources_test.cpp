@@ -15,6 +15,7 @@
 #include "display/disp_dec_drv.h"
 #include "display/disp_dev.h"
 #include "display/disp_eif_drv.h"
+#include "display/disp_hal.h"
 #include "display/disp_thermo_drv.h"
 #include "dsp/display.h"
 #include "dsp/fusion.h"
@@ -448,6 +449,10 @@ TEST_F(Sources, PlayedFilesAreReadableAndLiveStreamsMirrored)
     stream.uiDecMode = VDEC_DEC_MODE_FILE;
     EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
     EXPECT_NEAR(findMarker().right, middle, 2);
+    ASSERT_EQ(Disp_halMirrorChn(0, 0), 0);
+    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
+    EXPECT_NEAR(findMarker().right, middle, 2) << "also on displays that do not mirror";
+    ASSERT_EQ(Disp_halMirrorChn(0, 1), 0);
 
     const u32 count = board::displayState(0).shownCount;
     stream.streamType = 1;
