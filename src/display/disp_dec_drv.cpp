@@ -1,6 +1,7 @@
 #include "display/disp_dec_drv.h"
 
 #include "display/disp_dump.h"
+#include "display/disp_hal.h"
 #include "display/disp_merge.h"
 #include "display/disp_thread.h"
 #include "display/own_frame.h"
@@ -23,6 +24,13 @@ i32 Disp_drvGetDecFrame(VDEC_CHAN_HANDLE &handle, SAL_FRAME_BUF &frame)
     LOG_ERROR("HAL_frameBuffToSalBuff error ");
     handle.PutBlit(&handle, &frame);
     return -1;
+}
+
+/** Whether the output makes mirror images: along both sides is a turn. */
+bool isMirror(u32 voDev)
+{
+    const u32 mirror = g_stDispHalDev[voDev].mirror;
+    return mirror == 1 || mirror == 2;
 }
 
 /** The display shows cameras like a mirror, but a recording has to be readable. */
@@ -52,7 +60,6 @@ i32 send(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
 
 i32 show(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
 {
-    constexpr u32 hiddenFile = 1; // stream type
     if (Disp_drvSaveFrame(&frame, chn.voDev) != 0) {
         LOG_ERROR("voDev %d voChn %d Disp_drvSaveFrame warning !", chn.voDev, chn.uiChan);
         return -1;
@@ -61,8 +68,10 @@ i32 show(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
     const VDEC_DEMUX_OBJ &stream = g_stVdecObjCommon.demux[chn.stInModule.pVdecHandle->obj->chan];
     if (stream.uiDecMode != VDEC_DEC_MODE_FILE)
         return send(chn, frame);
-    if (stream.streamType == hiddenFile)
+    if (stream.streamType == DEC_STREAM_SOUND_ONLY)
         return 0;
+    if (!isMirror(chn.voDev))
+        return send(chn, frame);
     if (Disp_drvDecPsProc(chn, frame) != 0) {
         LOG_ERROR("Disp_drvDecADProc error !!!");
         return -1;

@@ -172,10 +172,10 @@ bool findRoad(const DISP_CHN &chn, const DISP_DEV &dev, u32 faceRotation, Road &
             .outRotation = chn.rotate};
     if (chn.dispPtz && chn.ptz.crop.enable)
         road.crop = chn.ptz.crop; // in the upright picture
-    else if (road.crop.rect.width == 0 || road.crop.rect.height == 0)
-        road.crop.enable = 0;
     else
-        road.crop.rect = dsp::turnWindow(road.crop.rect, delivered, turns);
+        road.crop.rect = dsp::turnWindow(chn.crop.rect, delivered, turns);
+    if (road.crop.rect.width == 0 || road.crop.rect.height == 0)
+        road.crop.enable = 0;
     return true;
 }
 
@@ -198,7 +198,8 @@ i32 Disp_drvDrawAIDfrContent(DISP_CHN &chn, const DFR_FACE_PRM &faces)
     {
         std::lock_guard guard(chn.mMrgMutexHdl);
         if (chn.thermo.thermoEnable) {
-            road.window = chn.thermo.stWlRect;
+            road.window = chn.thermo.stWlRect; // on the canvas, which fills the channel's window
+            Disp_drvCalScaleMoveTransPos(road.plane, chn.stVoRegion, road.window);
             isThermalOnly = chn.thermo.showType == DISP_THERMO_SHOW_THERMAL;
         }
     }

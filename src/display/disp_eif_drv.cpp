@@ -26,14 +26,14 @@ i32 copyPart(const DISP_CHN &chn, const VIDEO_MATRIX_INFO &source, SAL_FRAME_BUF
              SAL_FRAME_BUF target)
 {
     fused.noFlush = 1; // only the units have touched it
-    if (!chn.crop.enable || chn.crop.rect.width == 0 || chn.crop.rect.height == 0) {
+    fused.crop =
+        dsp::turnWindow(chn.crop.rect, dsp::deliveredSize(source), dsp::turnsToUpright(source));
+    if (!chn.crop.enable || fused.crop.width == 0 || fused.crop.height == 0) {
         i32 result = HAL_bufQuickScale(&fused, &target);
         if (result != 0)
             LOG_ERROR("HAL_bufQuickScale err ret = %d", result);
         return result;
     }
-    fused.crop =
-        dsp::turnWindow(chn.crop.rect, dsp::deliveredSize(source), dsp::turnsToUpright(source));
     target.crop = {0, 0, target.width, target.height};
     i32 result = HAL_bufQuickCropScale(&fused, &target);
     if (result != 0)

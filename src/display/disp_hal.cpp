@@ -119,8 +119,8 @@ i32 setInput(DISP_HAL_DEV_PRM &dev, const DISP_HAL_DEV_PRM &prm)
     dev.height = largest.height;
     LOG_INFO("app set rect %dx%d vo %dx%d", prm.width, prm.height, dev.width, dev.height);
 
-    SOC_OUTPUT_INPUT input = {dev.width, dev.height, SOC_FORMAT_NV12,
-                              prm.eVoDev == DISP_OUT_HDMI ? 0 : u32(SOC_MIRROR_X)};
+    dev.mirror = prm.eVoDev == DISP_OUT_HDMI ? 0 : 1;
+    SOC_OUTPUT_INPUT input = {dev.width, dev.height, SOC_FORMAT_NV12, mirrors[dev.mirror]};
     if (i32 result = hd_videoout_set(dev.voutpath, SOC_OUTPUT_INPUT_PARAM, &input)) {
         LOG_ERROR("videoout set param  failed! %d", result);
         return -1;
@@ -378,7 +378,7 @@ i32 Disp_halRotateChn(u32 voDev, u32 rotation)
 
 i32 Disp_halMirrorChn(u32 voDev, u32 mirror)
 {
-    const DISP_HAL_DEV_PRM &dev = g_stDispHalDev[voDev];
+    DISP_HAL_DEV_PRM &dev = g_stDispHalDev[voDev];
     SOC_OUTPUT_INPUT input = {};
     if (!readInput(dev, input))
         return -1;
@@ -390,7 +390,10 @@ i32 Disp_halMirrorChn(u32 voDev, u32 mirror)
     LOG_INFO("app set vo mirror 0x%x dir 0x%x", code, input.direction);
     input.direction = (input.direction & ~SOC_MIRROR_XY) | code;
     LOG_INFO("dir 0x%x", input.direction);
-    return writeInput(dev, input) ? 0 : -1;
+    if (!writeInput(dev, input))
+        return -1;
+    dev.mirror = mirror;
+    return 0;
 }
 
 i32 Disp_halPushInFrame(u32 path, const SOC_VIDEO_FRAME *frame)

@@ -22,6 +22,7 @@ struct DISP_HAL_DEV_PRM {
     u32 fbPhyAddr; // of the memory behind /dev/fb0; 0 without a framebuffer layer
     u8 *fbVirAddr;
     u32 rotate;
+    u32 mirror; // as Disp_halMirrorChn takes it
     u32 voMaskPath[SOC_MASK_COUNT];
 };
 

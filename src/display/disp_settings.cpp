@@ -109,7 +109,8 @@ i32 Disp_drvSetVideoRoi(u32, DISP_CROP_PRM *prm)
 i32 dsp::cropSource(DISP_CHN &chn, const DISP_CROP_WINDOW &crop)
 {
     const DISP_IN_MODULE &source = chn.stInModule;
-    const auto [x, y, w, h] = crop.rect;
+    // A window without area is the whole picture.
+    const auto [x, y, w, h] = crop.enable ? crop.rect : SAL_CROP{};
     if (source.enable && source.modId == SYSTEM_MOD_ID_DUP) {
         DUP_CROP_ATTR attr = {.mode = 1, .x = x, .y = y, .width = w, .height = h, .start = 1};
         DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN_CROP, &attr};

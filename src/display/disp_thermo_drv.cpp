@@ -103,16 +103,9 @@ i32 prepareCanvas(SAL_FRAME_BUF &frame, const Size &canvas)
     return 0;
 }
 
-/**
- * Room for a picture of another size. After a failure there is no thermal picture, until the next
- * command asks for room again.
- */
+/** Room for a decoded picture of this size. */
 i32 Disp_drvThermoMemReget(DISP_THERMO &thermo, const Size &size)
 {
-    if (dsp::resizeFrame(thermo.stThermoFrameBuf, dsp::alignDown(size.width, 8),
-                         dsp::alignDown(size.height, 2), "thermo_threm",
-                         Cpld_getDdrNum() == 2) != 0)
-        return -1;
     const u32 length = size.width * size.height * 3; // the decoder needs more than NV12 does
     if (length == thermo.thermoDecLen)
         return 0;
@@ -149,7 +142,6 @@ i32 decode(DISP_THERMO &thermo, const u8 *file, u32 length, Size &size)
     }
     if (Disp_drvThermoMemReget(thermo, size) != 0) {
         LOG_ERROR("Disp_drvThermoMemReget failed !!!");
-        thermo.thermoEnable = 0;
         return -1;
     }
     coded.width = size.width;
@@ -262,9 +254,15 @@ i32 setView(const DISP_DEV &dev, DISP_CHN &chn, const DISP_THERMO_PRM &prm)
         return -1;
     }
     Size size = {};
+    if (decode(thermo, prm.uiAddr, prm.uiSize, size) != 0)
+        return -1; // the last picture stays
     if (prepareCanvas(thermo.stThermoBgFrameBuf, canvas) != 0 ||
-        decode(thermo, prm.uiAddr, prm.uiSize, size) != 0)
+        dsp::resizeFrame(thermo.stThermoFrameBuf, dsp::alignDown(size.width, 8),
+                         dsp::alignDown(size.height, 2), "thermo_threm",
+                         Cpld_getDdrNum() == 2) != 0) {
+        thermo.thermoEnable = 0; // the merge would show frames that are gone
         return -1;
+    }
     if (prm.mark.w != 0 && prm.mark.h != 0)
         Disp_drvDrawFace(thermo.thermoDecBuf, prm.mark, size, 255);
     dsp::mirrorPicture(thermo.thermoDecBuf, size.width, size.height, thermo.stThermoFrameBuf);

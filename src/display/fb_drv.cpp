@@ -80,6 +80,7 @@ i32 mapDev(u32 fb, FB_COMMON &rec, const Entry &entry, u32 size)
     rec.devSize = fb == cursor ? 2 * size : size;
     if (createDev(fb, rec) != 0)
         return -1;
+    rec.disprotation = 0;
     rec.DevMMAP = 1;
     return 0;
 }

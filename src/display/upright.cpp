@@ -1,5 +1,7 @@
 #include "display/upright.h"
 
+#include <algorithm>
+
 #include "platform/log.h"
 #include "system/capabilities.h"
 
@@ -12,7 +14,8 @@ u32 dsp::turnsToUpright(const VIDEO_MATRIX_INFO &source)
 
 SAL_CROP dsp::turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32 turns)
 {
-    const auto [x, y, w, h] = window;
+    const u32 x = std::min(window.left, size.width), w = std::min(window.width, size.width - x);
+    const u32 y = std::min(window.top, size.height), h = std::min(window.height, size.height - y);
     const u32 right = size.width - x - w;
     const u32 bottom = size.height - y - h;
     switch (turns) {
@@ -23,7 +26,7 @@ SAL_CROP dsp::turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32
     case 3:
         return {y, right, h, w};
     default:
-        return window;
+        return {x, y, w, h};
     }
 }
 

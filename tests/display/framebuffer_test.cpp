@@ -106,6 +106,11 @@ TEST_F(Framebuffer, DrawsTheCursorOverTheInterface)
             EXPECT_EQ(changed, 1U) << rotate;
         }
     }
+
+    // A new interface is not turned before its first refresh.
+    map(0, width, height / 2);
+    ASSERT_EQ(refresh(1), 0);
+    EXPECT_EQ(screen.pixels[(2 * size - 1) * width + 2 * size - 1], ink);
 }
 
 TEST_F(Framebuffer, IsKeptOrReplacedByTheNextMapping)

@@ -15,8 +15,10 @@
 #include "display/disp_dec_drv.h"
 #include "display/disp_dev.h"
 #include "display/disp_eif_drv.h"
+#include "display/disp_hal.h"
 #include "display/disp_thermo_drv.h"
 #include "dsp/display.h"
+#include "dsp/fusion.h"
 #include "face/dfr_buffer.h"
 #include "picture/bmp.h"
 #include "platform/heap.h"
@@ -123,25 +125,17 @@ protected:
             host.send(HOST_CMD_DISP_SET_VI_DISP, 0, DISP_SRC_PRM{1, {0}, {chan}, {withFaces}}), 0);
     }
 
-    void crop(SAL_CROP rect)
+    void crop(SAL_CROP rect, u32 enable = 1)
     {
         if (host.para.boardType == 108) { // takes crops of the upright picture
             std::swap(rect.left, rect.top);
             std::swap(rect.width, rect.height);
         }
-        ASSERT_EQ(host.send(HOST_CMD_DISP_SET_REGION, 0,
-                            DISP_CROP_PRM{1, 1, 0, rect.left, rect.top, rect.width, rect.height}),
-                  0);
+        ASSERT_EQ(
+            host.send(HOST_CMD_DISP_SET_REGION, 0,
+                      DISP_CROP_PRM{1, enable, 0, rect.left, rect.top, rect.width, rect.height}),
+            0);
     }
-
-    static DISP_CHN &channel(u32 chan) { return *Disp_drvGetDevChn(0, chan); }
-
-    TestHost host;
-};
-
-class Faces : public Sources, public testing::WithParamInterface<u32> {
-protected:
-    Faces() : Sources(GetParam()) {}
 
     static void expectBox(const char *name)
     {
@@ -156,6 +150,15 @@ protected:
                               << face.right << ", " << face.bottom << ", box " << box.left << ", "
                               << box.top << " to " << box.right << ", " << box.bottom;
     }
+
+    static DISP_CHN &channel(u32 chan) { return *Disp_drvGetDevChn(0, chan); }
+
+    TestHost host;
+};
+
+class Faces : public Sources, public testing::WithParamInterface<u32> {
+protected:
+    Faces() : Sources(GetParam()) {}
 };
 
 } // namespace
@@ -170,8 +173,16 @@ TEST_P(Faces, HaveBoxesAroundThem)
     VIDEO_MATRIX_INFO source;
     ASSERT_TRUE(dsp::readSource(source));
     const auto [w, h] = dsp::deliveredSize(source);
-    crop({0, 0, w * 3 / 4, h * 3 / 4});
+    const SAL_CROP part = {0, 0, w * 3 / 4, h * 3 / 4};
+    const Bounds whole = findMarker();
+    auto isWhole = [&] { return findMarker().isNear(whole, 10); };
+    crop(part);
+    EXPECT_TRUE(waitUntil([&] { return !isWhole(); }));
     expectBox("cropped");
+    crop(part, 0);
+    EXPECT_TRUE(waitUntil(isWhole)) << "the crop is off";
+    expectBox("whole again");
+    crop(part);
 
     start(window(0, 100, 40, 400, 440));
     expectBox("small window");
@@ -186,6 +197,44 @@ TEST_P(Faces, HaveBoxesAroundThem)
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Faces, testing::Values(108, 100, 40, 103));
+
+namespace {
+
+class FusedPictures : public Faces {};
+
+} // namespace
+
+// The host may also crop past the picture's edge.
+TEST_P(FusedPictures, AreCroppedLikeLiveOnes)
+{
+    board::setInfraredShift(0);
+    show({0.36, 0.4, 0.2, 0.15});
+    start(wholePanel());
+    showCamera();
+    ASSERT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+    const Bounds whole = findMarker();
+    VIDEO_MATRIX_INFO source;
+    ASSERT_TRUE(dsp::readSource(source));
+    const auto [w, h] = dsp::deliveredSize(source);
+    crop({w / 4, h / 8, w, h});
+    ASSERT_TRUE(waitUntil([&] { return !findMarker().isNear(whole, 10); }));
+    const Bounds cropped = findMarker();
+
+    ASSERT_EQ(host.send(HOST_CMD_EIF_SET_PARAM, 0, EIF_SET_PARAM{1, 1}), 0);
+    board::setFusionStatus(0, 2);
+    ASSERT_TRUE(waitUntil([] {
+        board::advanceClock(100);
+        return gDispEifInfo.started == 1;
+    }));
+    const u32 count = board::displayState(0).shownCount;
+    EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + 2; }));
+    EXPECT_TRUE(findMarker().isNear(cropped, 4));
+    crop({}, 0);
+    EXPECT_TRUE(waitUntil([&] { return findMarker().isNear(whole, 4); }));
+    ASSERT_EQ(host.send(HOST_CMD_EIF_SET_PARAM, 0, EIF_SET_PARAM{0, 0}), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, FusedPictures, testing::Values(108, 100));
 
 TEST_F(Sources, GiveEveryPictureBackWhenCallsFail)
 {
@@ -400,6 +449,10 @@ TEST_F(Sources, PlayedFilesAreReadableAndLiveStreamsMirrored)
     stream.uiDecMode = VDEC_DEC_MODE_FILE;
     EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
     EXPECT_NEAR(findMarker().right, middle, 2);
+    ASSERT_EQ(Disp_halMirrorChn(0, 0), 0);
+    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
+    EXPECT_NEAR(findMarker().right, middle, 2) << "also on displays that do not mirror";
+    ASSERT_EQ(Disp_halMirrorChn(0, 1), 0);
 
     const u32 count = board::displayState(0).shownCount;
     stream.streamType = 1;
@@ -514,6 +567,17 @@ TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
     EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899}));
 
+    DISP_THERMO_PRM broken = prm;
+    std::vector<u8> png = {0x89, 'P', 'N', 'G', 13, 10, 26, 10,  0, 0, 0, 13,
+                           'I',  'H', 'D', 'R', 0,  0,  0,  200, 0, 0, 0, 100};
+    png.resize(64);
+    broken.uiAddr = png.data();
+    broken.uiSize = png.size();
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, broken), -1);
+    const u32 count = board::displayState(0).shownCount;
+    EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + 2; }));
+    EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899})) << "the last one stays";
+
     board::failNext("hd_videoproc_stop");
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), -10);
     EXPECT_TRUE(shows(whole, none)) << "live alone";
@@ -522,4 +586,29 @@ TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
     prm.enable = 0;
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
     EXPECT_TRUE(shows(whole, none));
+}
+
+TEST_F(Sources, BoxesLieAroundFacesBesideAThermalPicture)
+{
+    showFaces({0.4, 0.4, 0.2, 0.2});
+    const std::vector<u8> file = makeBmp(96, 64, 20, 20);
+    const DISP_THERMO_PRM prm = {.enable = 1,
+                                 .showType = DISP_THERMO_SHOW_BOTH,
+                                 .uiAddr = file.data(),
+                                 .uiSize = u32(file.size()),
+                                 .wlX = 200,
+                                 .wlY = 200,
+                                 .wlW = 400,
+                                 .wlH = 800,
+                                 .thermoX = 0,
+                                 .thermoY = 0,
+                                 .thermoW = 160,
+                                 .thermoH = 160,
+                                 .mark = {}};
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
+    start(wholePanel());
+    showCamera(0, 1);
+    expectBox("whole panel");
+    start(window(0, 100, 300, 400, 700));
+    expectBox("small window");
 }
