@@ -230,6 +230,29 @@ TEST(FaceStart, GoesOnWhereItHasFailed)
     EXPECT_EQ(drv.pacing.fdInterval, 111U);
 }
 
+TEST(FaceStart, StrictLivenessOfOnePersonLeavesRoomForMoreLater)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    DFR_CALIB_PARAM calibration = {};
+    calibration.left_cam_k[0] = 1000;
+    calibration.extrinsic_T[0] = 0.05;
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_SET_CALIB_PARAM, 0, calibration), 0);
+    DfrLdParam liveness = {};
+    liveness.eCtrlType = DFR_LD_OPEN;
+    liveness.eScene = 2;
+    liveness.solidType = DFR_LD_LIBRARY;
+    ASSERT_EQ(host.send(HOST_CMD_DFR_SET_FACE_LD_PARAM, 0, liveness), 0);
+    for (u32 people : {1, 3, 1}) {
+        DfrFdStartParam start = startParam(DFR_RUN_ALL);
+        start.fdNum = people;
+        ASSERT_EQ(detect(start), 0);
+        EXPECT_EQ(settings().fdNum, people);
+        EXPECT_EQ(settings().cabEnable, u32(people > 1)) << "one person needs no pair";
+    }
+}
+
 // --- Moments -------------------------------------------------------------------------------------
 
 TEST(FaceMoments, PicturesBelongTogether)
