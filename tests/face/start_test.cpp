@@ -5,6 +5,7 @@
 #include <cmath>
 #include <csignal>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "board/capture/control.h"
@@ -284,6 +285,20 @@ TEST(FaceMoments, PicturesBelongTogether)
         EXPECT_EQ(strlen(buf.moment.camera[DFR_INFRARED].time), 15U);
     }
     EXPECT_GT(recognized, 0U);
+}
+
+TEST(FaceMoments, OnlyPicturesThatAreThereTakeATurn)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    DfrBuffer &buf = createStopped(host);
+    DUP_CHAN_HANDLE *channel = std::exchange(drv.liveChn[DFR_VISIBLE], nullptr);
+    EXPECT_EQ(Dfr_drvFrameCopy(buf), -1);
+    EXPECT_EQ(drv.pacing.bmCount, 0U);
+    drv.liveChn[DFR_VISIBLE] = channel;
+    ASSERT_TRUE(waitUntil([&] { return Dfr_drvFrameCopy(buf) == 0; }));
+    EXPECT_EQ(buf.moment.needBm, 1U);
+    EXPECT_EQ(drv.pacing.bmCount, 1U);
 }
 
 TEST(FaceMoments, PicturesOfTheHostTakeTheCamerasPlace)
