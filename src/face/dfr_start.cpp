@@ -150,7 +150,8 @@ void applyStart(DFR_DRV &drv, const DfrFdStartParam &start, u32 areCalibrated)
     drv.pacing.fdCount = drv.pacing.bmCount = 0;
     drv.statistics = {};
 
-    prop.fdNum = prop.cabEnable ? std::max(start.fdNum, 1U) : 1;
+    // Not cabEnable, which strict liveness of the last start's one person has switched off.
+    prop.fdNum = areCalibrated && prop.cablicUse ? std::max(start.fdNum, 1U) : 1;
     dsp::judgePairing(prop, areCalibrated);
     prop.isSnapshotOff[DFR_VISIBLE] = start.visibleSnapshotOff != 0;
     prop.isSnapshotOff[DFR_INFRARED] = start.infraredSnapshotOff != 0;

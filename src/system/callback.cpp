@@ -45,7 +45,8 @@ void *SystemPrm_eventThrMain(void *)
     ENTER_THREAD("SystemPrm_eventThrMain");
     while (posted.thread.turn(SAL_WAIT_FOREVER))
         while (auto event = takePosted())
-            SystemPrm_cbFunProc(&event->info, event->payload, event->info.size);
+            SystemPrm_cbFunProc(&event->info, event->info.size ? event->payload : nullptr,
+                                event->info.size);
     return nullptr;
 }
 
@@ -101,8 +102,8 @@ i32 SystemPrm_cbCacheError(u32)
 {
     // A restart may follow: the log must be on its medium before the host hears of the error.
     log4j_msg_write_with_type(2, LOG4J_CONTROL, "DSP", "sync");
-    DSP_CB_INFO info = {};
-    info.type = STREAM_ELEMENT_SYS_ERROR;
-    SystemPrm_cbFunProc(&info, nullptr, 0);
+    dsp::PostedEvent event = {};
+    event.info.type = STREAM_ELEMENT_SYS_ERROR;
+    dsp::postEvent(event);
     return 0;
 }

@@ -19,7 +19,10 @@ extern DSP_DATA_CALLBACK g_pDataCallBackFunc;
 /** Returns when the host has consumed the data: 0, or -1 without a callback. */
 i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size);
 
-/** Reports an error of the SoC or of an engine from which only a restart helps. */
+/**
+ * Reports an error of the SoC or of an engine from which only a restart helps. It is posted: who
+ * finds such an error may hold any lock, or be the engine's own thread.
+ */
 i32 SystemPrm_cbCacheError(u32 ignored);
 }
 

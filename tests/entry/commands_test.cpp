@@ -218,6 +218,6 @@ TEST(History, EventsReachTheHostAndAreRecorded)
     EXPECT_EQ(history.entries[0].status, 0U);
 
     EXPECT_EQ(SystemPrm_cbCacheError(0), 0);
-    EXPECT_EQ(host.takeEvents(STREAM_ELEMENT_SYS_ERROR).size(), 1U);
+    host.waitFor(STREAM_ELEMENT_SYS_ERROR);
     EXPECT_EQ(board::logLines().back(), "5 sync");
 }

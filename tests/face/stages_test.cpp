@@ -243,7 +243,7 @@ TEST_F(FaceStages, ThePersonWaitsForBothFeatures)
         begin();
         EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_FR_RESULT).empty()) << "one record for each";
     }
-    EXPECT_EQ(host.takeEvents(STREAM_ELEMENT_SYS_ERROR).size(), 1U);
+    host.waitFor(STREAM_ELEMENT_SYS_ERROR);
 }
 
 TEST_F(FaceStages, FacesThatNobodyCanRecognise)

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <csignal>
 #include <cstring>
+#include <utility>
 #include <vector>
 
 #include "board/capture/control.h"
@@ -230,6 +231,29 @@ TEST(FaceStart, GoesOnWhereItHasFailed)
     EXPECT_EQ(drv.pacing.fdInterval, 111U);
 }
 
+TEST(FaceStart, StrictLivenessOfOnePersonLeavesRoomForMoreLater)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    DFR_CALIB_PARAM calibration = {};
+    calibration.left_cam_k[0] = 1000;
+    calibration.extrinsic_T[0] = 0.05;
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_SET_CALIB_PARAM, 0, calibration), 0);
+    DfrLdParam liveness = {};
+    liveness.eCtrlType = DFR_LD_OPEN;
+    liveness.eScene = 2;
+    liveness.solidType = DFR_LD_LIBRARY;
+    ASSERT_EQ(host.send(HOST_CMD_DFR_SET_FACE_LD_PARAM, 0, liveness), 0);
+    for (u32 people : {1, 3, 1}) {
+        DfrFdStartParam start = startParam(DFR_RUN_ALL);
+        start.fdNum = people;
+        ASSERT_EQ(detect(start), 0);
+        EXPECT_EQ(settings().fdNum, people);
+        EXPECT_EQ(settings().cabEnable, u32(people > 1)) << "one person needs no pair";
+    }
+}
+
 // --- Moments -------------------------------------------------------------------------------------
 
 TEST(FaceMoments, PicturesBelongTogether)
@@ -261,6 +285,20 @@ TEST(FaceMoments, PicturesBelongTogether)
         EXPECT_EQ(strlen(buf.moment.camera[DFR_INFRARED].time), 15U);
     }
     EXPECT_GT(recognized, 0U);
+}
+
+TEST(FaceMoments, OnlyPicturesThatAreThereTakeATurn)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    DfrBuffer &buf = createStopped(host);
+    DUP_CHAN_HANDLE *channel = std::exchange(drv.liveChn[DFR_VISIBLE], nullptr);
+    EXPECT_EQ(Dfr_drvFrameCopy(buf), -1);
+    EXPECT_EQ(drv.pacing.bmCount, 0U);
+    drv.liveChn[DFR_VISIBLE] = channel;
+    ASSERT_TRUE(waitUntil([&] { return Dfr_drvFrameCopy(buf) == 0; }));
+    EXPECT_EQ(buf.moment.needBm, 1U);
+    EXPECT_EQ(drv.pacing.bmCount, 1U);
 }
 
 TEST(FaceMoments, PicturesOfTheHostTakeTheCamerasPlace)

@@ -6,8 +6,10 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <atomic>
 #include <cstring>
 #include <fstream>
+#include <mutex>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -17,6 +19,7 @@
 #include "platform/log.h"
 #include "platform/media_list.h"
 #include "system/callback.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -143,15 +146,22 @@ TEST(MediaMemory, NamedAllocationsAreTriedThreeTimes)
 
 TEST(MediaMemory, TheHostLearnsOfCacheFailures)
 {
-    static std::vector<u32> events;
-    g_pDataCallBackFunc = [](DSP_CB_INFO *info, void *, u32) { events.push_back(info->type); };
+    static std::atomic<u32> event;
+    static std::mutex lock; // which a command of the host needs, too
+    g_pDataCallBackFunc = [](DSP_CB_INFO *info, void *, u32) {
+        std::lock_guard guard(lock);
+        event = info->type;
+    };
     u8 bytes[64];
     EXPECT_EQ(HAL_memFlushCache(bytes, sizeof(bytes)), 0);
     EXPECT_EQ(HAL_memFlushCache(bytes, 0), -1);
-    EXPECT_EQ(events.size(), 0U);
+    EXPECT_EQ(event, 0U);
     board::failNext("hd_common_mem_flush_cache");
-    EXPECT_EQ(HAL_memFlushCache(bytes, sizeof(bytes)), -1);
-    EXPECT_EQ(events, std::vector<u32>{STREAM_ELEMENT_SYS_ERROR});
+    {
+        std::lock_guard guard(lock);
+        EXPECT_EQ(HAL_memFlushCache(bytes, sizeof(bytes)), -1);
+    }
+    EXPECT_TRUE(waitUntil([] { return event == STREAM_ELEMENT_SYS_ERROR; }));
 }
 
 TEST(MediaList, KeepsOrderAndLinksWhenNodesGo)

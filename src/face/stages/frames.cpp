@@ -6,6 +6,7 @@
 #include "face/dfr_buffer.h"
 #include "face/engine/frame_dumps.h"
 #include "face/stages/inserted_pictures.h"
+#include "face/stages/pacing.h"
 #include "platform/cleanup.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
@@ -257,15 +258,11 @@ i32 fillMid(DfrBuffer &buf)
     return 0;
 }
 
-bool isRecognitionDue(const DfrBuffer &buf)
+bool isRecognitionDue()
 {
-    if (BoardTypeParse_FaceDetectOnly())
-        return false;
     std::lock_guard guard(driver().lock);
-    DFR_PACING &pacing = driver().pacing;
-    const bool isDue = SAL_getTimeOfJiffies() >= pacing.base + pacing.bmCount * pacing.bmInterval;
-    pacing.bmCount += isDue;
-    return isDue || buf.prop.insertFrm;
+    const DFR_PACING &pacing = driver().pacing;
+    return SAL_getTimeOfJiffies() >= pacing.base + pacing.bmCount * pacing.bmInterval;
 }
 
 } // namespace
@@ -295,7 +292,8 @@ i32 Dfr_drvFrameCopy(DfrBuffer &buf)
     static u32 frameId;
     DFR_MOMENT &moment = buf.moment;
     dsp::Cleanup giveBack([&] { Dfr_drvFramePut(buf); });
-    moment.needBm = isRecognitionDue(buf);
+    const bool isDue = isRecognitionDue();
+    moment.needBm = (isDue || buf.prop.insertFrm) && !BoardTypeParse_FaceDetectOnly();
     for (u32 camera = 0; camera < buf.prop.camNum; camera++) {
         if (borrow(buf, camera) != 0)
             return -1;
@@ -310,6 +308,8 @@ i32 Dfr_drvFrameCopy(DfrBuffer &buf)
     if (moment.needBm && fillMid(buf) != 0)
         return -1;
     giveBack.dismiss();
+    if (isDue)
+        Dfr_drvBmCntIncrease(); // pictures that can't be had take nobody's turn
     buf.frameId = frameId++;
     if (buf.prop.drvLog[DFR_DRV_LOG_FRAMES] == 1)
         dsp::saveSearchedFrames(buf, "", "_dup");
