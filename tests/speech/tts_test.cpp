@@ -161,6 +161,29 @@ TEST(Speech, WithoutRoomIsDroppedBehindWhatWaits)
     EXPECT_TRUE(std::equal(inHand, inHand + 1280, old.begin()));
 }
 
+TEST(Speech, ForTheHostSparesTheFrameInTheSpeakersHands)
+{
+    dsp::SpeechRing ring;
+    ASSERT_TRUE(ring.create());
+    const std::vector<u8> frame(1280, 1), flood(3'000'000, 2);
+    for (u32 frameNum : {1, 1000}) { // at the ring's beginning, and in its second half
+        ring.beginPlay();
+        const u8 *inHand = nullptr;
+        for (u32 i = 0; i < frameNum; i++) {
+            ASSERT_TRUE(ring.write(frame.data(), frame.size()));
+            inHand = ring.read(frame.size());
+        }
+        ring.beginFile();
+        EXPECT_FALSE(ring.write(flood.data(), flood.size()));
+        u32 size = 0;
+        const u8 *file = ring.finishFile(16000, size);
+        EXPECT_TRUE(std::equal(frame.begin(), frame.end(), inHand));
+        EXPECT_GT(size, 1'000'000U);
+        EXPECT_EQ(std::string(file, file + 4), "RIFF");
+        EXPECT_TRUE(std::all_of(file + 44, file + size, [](u8 byte) { return byte == 2; }));
+    }
+}
+
 TEST(Speech, ReachesTheHostAsWaveFiles)
 {
     SpeechHost host;
