@@ -192,7 +192,7 @@ i32 Audio_ttsCbFunProc(DSP_CB_INFO *info, void *data, u32 size)
     }
     info->magic = DSP_CB_MAGIC;
     info->size = size;
-    g_pDataCallBackFunc(info, data, size);
+    dsp::callHost(info, data, size);
     return 0;
 }
 

@@ -14,6 +14,7 @@
 #include "speech/audio_tts.h"
 #include "speech/audio_tts_ring.h"
 #include "speech/audio_tts_text.h"
+#include "system/callback.h"
 #include "system/soc_start.h"
 #include "tests/support/sound.h"
 #include "tests/support/stream_reader.h"
@@ -258,6 +259,7 @@ TEST(Speech, MayBeReplacedFromWithinItsEvent)
     SpeechHost host([](HostEvent &event) {
         static std::atomic<bool> isSent;
         if (event.info.type == STREAM_ELEMENT_TTS_DATA && !isSent.exchange(true)) {
+            EXPECT_TRUE(dsp::isInEvent()) << "a stop would wait for other events";
             EXPECT_EQ(Audio_ttsParamSet(std::array{request(next, AUDIO_TTS_TO_HOST)}.data()), 0);
         }
     });
