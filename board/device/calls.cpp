@@ -22,6 +22,7 @@ struct Record {
     struct Failure {
         u32 count;
         i32 result;
+        u32 after; // calls that work before
     };
     std::map<std::string, Failure, std::less<>> failures;
 };
@@ -34,6 +35,10 @@ std::optional<i32> takeFailure(std::string_view function)
     auto found = record.failures.find(function);
     if (found == record.failures.end())
         return {};
+    if (found->second.after != 0) {
+        found->second.after--;
+        return {};
+    }
     i32 result = found->second.result;
     if (--found->second.count == 0)
         record.failures.erase(found);
@@ -136,13 +141,13 @@ void clearCalls()
     record.counts.clear();
 }
 
-void failNext(const std::string &function, u32 count, i32 result)
+void failNext(const std::string &function, u32 count, i32 result, u32 after)
 {
     std::lock_guard guard(record.lock);
     if (count == 0)
         record.failures.erase(function);
     else
-        record.failures[function] = {count, result};
+        record.failures[function] = {count, result, after};
 }
 
 } // namespace board

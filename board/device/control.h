@@ -27,8 +27,12 @@ std::vector<Call> calls(const std::string &function);
 u32 callCount(const std::string &function);
 void clearCalls();
 
-/** Lets the next `count` calls of a function answer `result` and do nothing. */
-void failNext(const std::string &function, u32 count = 1, i32 result = -1);
+/**
+ * Lets the next `count` calls of a function answer `result` and do nothing, after so many that
+ * work. With "calloc", "posix_memalign" and "pthread_create" the library runs short of memory and
+ * threads.
+ */
+void failNext(const std::string &function, u32 count = 1, i32 result = -1, u32 after = 0);
 
 // --- Device -------------------------------------------------------------------------------------
 

@@ -184,6 +184,13 @@ void Audio_ttsWriteTextData()
     tts.pieceTime = SysHal_drvGettime();
 }
 
+/** For the debug shell, which also shows how often. */
+void saveSpeech(const void *speech, u32 length, const char *name)
+{
+    dsp::dumpAudio(tts.dump, speech, length, name, tts.dump.count.load());
+    tts.dump.count += tts.dump.enable != 0;
+}
+
 i32 Audio_ttsCbFunProc(DSP_CB_INFO *info, void *data, u32 size)
 {
     if (!g_pDataCallBackFunc) {
@@ -192,7 +199,7 @@ i32 Audio_ttsCbFunProc(DSP_CB_INFO *info, void *data, u32 size)
     }
     info->magic = DSP_CB_MAGIC;
     info->size = size;
-    g_pDataCallBackFunc(info, data, size);
+    dsp::callHost(info, data, size);
     return 0;
 }
 
@@ -211,8 +218,7 @@ void sendPiece(std::unique_lock<std::mutex> &guard)
     info.type = STREAM_ELEMENT_TTS_DATA;
     guard.unlock();
     Audio_ttsCbFunProc(&info, file, size);
-    dsp::dumpAudio(tts.dump, file, size, "Audio_TTSConvt_CB_Num%d.wav", tts.dump.count.load());
-    tts.dump.count += tts.dump.enable != 0;
+    saveSpeech(file, size, "Audio_TTSConvt_CB_Num%d.wav");
     guard.lock();
 }
 
@@ -459,7 +465,7 @@ i32 Audio_ttsSendData(void **data, u32 len, u32 *isLast, u32 *sampleRate)
         if (needsMore)
             tts.thread.wake();
         *data = frame;
-        dsp::dumpAudio(tts.dump, frame, len, "Audio_TTSConvt_Play.pcm");
+        saveSpeech(frame, len, "Audio_TTSConvt_Play.pcm");
         return 0;
     }
     if (tts.isConverting)

@@ -45,19 +45,23 @@ u8 *dsp::SpeechRing::at(u32 count) const
 
 void dsp::SpeechRing::beginPlay()
 {
-    first_ = alignUp(first_ + read_, frameMax) % capacity;
+    first_ = handEnd_;
+    size_ = capacity - frameMax;
     written_ = read_ = 0;
 }
 
 void dsp::SpeechRing::beginFile()
 {
-    first_ = written_ = read_ = 0;
+    // On the longer side of the frame in the speaker's hands; behind it the header needs room.
+    const bool isBehind = handEnd_ < capacity / 2;
+    first_ = isBehind ? handEnd_ + frameMax : 0;
+    size_ = (isBehind ? capacity : handEnd_) - frameMax - first_;
+    written_ = read_ = 0;
 }
 
 bool dsp::SpeechRing::write(const void *data, u32 length)
 {
-    const u32 room = capacity - frameMax - waiting(); // but for the frame that was read last
-    const u32 taken = std::min(length, room);
+    const u32 taken = std::min(length, size_ - waiting());
     const u32 beforeEnd =
         std::min<u32>(taken, memory_ + sizeof(WaveHeader) + capacity - at(written_));
     memcpy(at(written_), data, beforeEnd);
@@ -76,10 +80,13 @@ void dsp::SpeechRing::fillFrame(u32 frameBytes)
 
 u8 *dsp::SpeechRing::read(u32 frameBytes)
 {
-    if (waiting() < frameBytes)
+    if (waiting() < frameBytes) {
+        handEnd_ = 0;
         return nullptr;
+    }
     u8 *frame = at(read_);
     read_ += frameBytes;
+    handEnd_ = alignUp(first_ + read_, frameMax) % capacity;
     return frame;
 }
 
@@ -90,7 +97,8 @@ u8 *dsp::SpeechRing::finishFile(u32 sampleRate, u32 &size)
     header.rate = sampleRate;
     header.bytesPerSecond = sampleRate * 2;
     header.dataLength = written_;
-    memcpy(memory_, &header, sizeof(header));
+    u8 *file = at(0) - sizeof(header);
+    memcpy(file, &header, sizeof(header));
     size = sizeof(header) + written_;
-    return memory_;
+    return file;
 }

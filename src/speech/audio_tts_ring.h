@@ -11,9 +11,10 @@ public:
     /** Gets the memory, unless it is there. */
     bool create();
 
-    /** Empties it for speech that is played. The frame in the speaker's hands stays whole. */
+    // Both empty it. The frame in the speaker's hands stays whole.
+    /** For speech that is played. */
     void beginPlay();
-    /** Empties it for a wave file, which lies in one piece. */
+    /** For a wave file, which lies in one piece. */
     void beginFile();
 
     /** Takes samples; false when some found no room. */
@@ -36,7 +37,10 @@ private:
 
     u8 *memory_ = nullptr;
     u32 first_ = 0; // place of the first byte
-    // Bytes since then.
+    u32 size_ = 0;  // how many may wait
+    // The place behind the frame in the speaker's hands; 0 also for none.
+    u32 handEnd_ = 0;
+    // Bytes since the last emptying.
     u32 written_ = 0;
     u32 read_ = 0;
 };

@@ -60,3 +60,25 @@ void dsp::KeywordDump::save(std::span<const u8> sound, const char *path)
     else
         savedBytes_ += sound.size();
 }
+
+void write_es(u32 channel, const void *data, u32 len)
+{
+    static FILE *files[10];
+    if (!data || channel >= std::size(files)) {
+        LOG_ERROR("NULL CHECK ERROR");
+        return;
+    }
+    FILE *&file = files[channel];
+    if (!file) {
+        char path[32];
+        snprintf(path, sizeof(path), "/mnt/aud_kws_%d_es.pcm", channel);
+        file = fopen(path, "wb+");
+    }
+    if (!file) {
+        LOG_ERROR("open es file error.");
+        return;
+    }
+    LOG_INFO("-------------------------------len:%d", len);
+    if (fwrite(data, 1, len, file) != len || fflush(file) != 0)
+        LOG_ERROR("es file error.");
+}

@@ -59,6 +59,13 @@ bool dsp::isInEvent()
     return isAnswering;
 }
 
+void dsp::callHost(DSP_CB_INFO *info, void *data, u32 size)
+{
+    bool wasAnswering = std::exchange(isAnswering, true);
+    g_pDataCallBackFunc(info, data, size);
+    isAnswering = wasAnswering;
+}
+
 i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
 {
     info->magic = DSP_CB_MAGIC;
@@ -75,9 +82,7 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
     Audio_drvProcTipsGetCbInfo(info);
-    bool wasAnswering = std::exchange(isAnswering, true);
-    g_pDataCallBackFunc(info, data, size);
-    isAnswering = wasAnswering;
+    dsp::callHost(info, data, size);
     FbOsdGetCbFuncInfo(data, info->type);
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, 0);

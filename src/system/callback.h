@@ -13,7 +13,7 @@
 #include "dsp/dsp.h"
 
 extern "C" {
-/** Only synthesized speech calls it directly. */
+/** The host's function; called through dsp::callHost. */
 extern DSP_DATA_CALLBACK g_pDataCallBackFunc;
 
 /** Returns when the host has consumed the data: 0, or -1 without a callback. */
@@ -47,6 +47,9 @@ void postEvent(const DSP_CB_INFO &info, const Payload &payload)
     memcpy(event.payload, &payload, sizeof(payload));
     postEvent(event);
 }
+
+/** Calls the host's function and nothing else. Beside SystemPrm_cbFunProc, only speech does. */
+void callHost(DSP_CB_INFO *info, void *data, u32 size);
 
 /** Whether the host's function has called: it answers an event with a command. */
 bool isInEvent();

@@ -1,8 +1,12 @@
 // Texts that are spoken: the synthesiser of the board spells them in tones.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
+#include <mutex>
 #include <string>
+#include <thread>
+#include <utility>
 
 #include "audio/audio_status.h"
 #include "board/audio/control.h"
@@ -14,6 +18,7 @@
 #include "speech/audio_tts.h"
 #include "speech/audio_tts_ring.h"
 #include "speech/audio_tts_text.h"
+#include "system/callback.h"
 #include "system/soc_start.h"
 #include "tests/support/sound.h"
 #include "tests/support/stream_reader.h"
@@ -161,6 +166,29 @@ TEST(Speech, WithoutRoomIsDroppedBehindWhatWaits)
     EXPECT_TRUE(std::equal(inHand, inHand + 1280, old.begin()));
 }
 
+TEST(Speech, ForTheHostSparesTheFrameInTheSpeakersHands)
+{
+    dsp::SpeechRing ring;
+    ASSERT_TRUE(ring.create());
+    const std::vector<u8> frame(1280, 1), flood(3'000'000, 2);
+    for (u32 frameNum : {1, 1000}) { // at the ring's beginning, and in its second half
+        ring.beginPlay();
+        const u8 *inHand = nullptr;
+        for (u32 i = 0; i < frameNum; i++) {
+            ASSERT_TRUE(ring.write(frame.data(), frame.size()));
+            inHand = ring.read(frame.size());
+        }
+        ring.beginFile();
+        EXPECT_FALSE(ring.write(flood.data(), flood.size()));
+        u32 size = 0;
+        const u8 *file = ring.finishFile(16000, size);
+        EXPECT_TRUE(std::equal(frame.begin(), frame.end(), inHand));
+        EXPECT_GT(size, 1'000'000U);
+        EXPECT_EQ(std::string(file, file + 4), "RIFF");
+        EXPECT_TRUE(std::all_of(file + 44, file + size, [](u8 byte) { return byte == 2; }));
+    }
+}
+
 TEST(Speech, ReachesTheHostAsWaveFiles)
 {
     SpeechHost host;
@@ -235,6 +263,7 @@ TEST(Speech, MayBeReplacedFromWithinItsEvent)
     SpeechHost host([](HostEvent &event) {
         static std::atomic<bool> isSent;
         if (event.info.type == STREAM_ELEMENT_TTS_DATA && !isSent.exchange(true)) {
+            EXPECT_TRUE(dsp::isInEvent()) << "a stop would wait for other events";
             EXPECT_EQ(Audio_ttsParamSet(std::array{request(next, AUDIO_TTS_TO_HOST)}.data()), 0);
         }
     });
@@ -244,6 +273,57 @@ TEST(Speech, MayBeReplacedFromWithinItsEvent)
     EXPECT_EQ(event.info.subCode, 1U);
     EXPECT_EQ(event.payload.size(), 44 + speechOf(next, 16000).size() * 2);
     EXPECT_EQ(writtenText(1), next);
+}
+
+TEST(Speech, IsThatOfTheLastAmongManyTexts)
+{
+    struct Turns {
+        std::mutex lock;
+        u32 count; // 0: no more of them
+    };
+    static Turns turns = {{}, 1};
+    // Each has another rank, voice, rate and mode; all but the first come while others are spoken.
+    static auto sendNext = [] {
+        static const std::string text = longText(400);
+        constexpr const char *names[] = {"qelmari", "sorvinta", "kelv", "emberlina"};
+        std::lock_guard guard(turns.lock);
+        if (turns.count == 0)
+            return;
+        const u32 turn = turns.count++;
+        AUDIO_TTS_PRM next = request(text, turn % 3, turn % 5 < 3 ? 16000 : 8000, names[turn % 4]);
+        next.priority = turn * 7 % 11 / 3;
+        Audio_ttsParamSet(&next);
+    };
+    SpeechHost host([](HostEvent &event) {
+        if (event.info.type == STREAM_ELEMENT_TTS_DATA)
+            sendNext();
+    });
+    const std::string last = "and that was all";
+    for (double speed : {20, 1000}) {
+        board::setSynthesisSpeed(speed);
+        std::atomic<bool> isOver = false;
+        std::thread speaker([&] {
+            u32 isLast, rate = 16000;
+            for (void *frame; !isOver; SAL_msleep(1))
+                Audio_ttsSendData(&frame, rate / 25 * 2, &isLast, &rate);
+        });
+        for (u32 i = 0; i < 60; i++) {
+            sendNext();
+            SAL_msleep(i * 7 % 10);
+        }
+        isOver = true;
+        speaker.join();
+        u32 count;
+        {
+            std::lock_guard guard(turns.lock); // an event may still be answered
+            count = std::exchange(turns.count, 0);
+        }
+        const AUDIO_TTS_PRM final = request(last, AUDIO_TTS_PLAY);
+        ASSERT_EQ(Audio_ttsParamSet(&final), 0);
+        EXPECT_TRUE(soundsLike(listen(16000), speechOf(last, 16000))) << speed;
+        std::lock_guard guard(turns.lock);
+        turns.count = count;
+    }
 }
 
 TEST(Speech, RefusesWhatItCannotSpeak)
@@ -332,4 +412,45 @@ TEST(Speech, ComesFromTheSpeaker)
                test::strength(std::span(sound.samples).last(second), hertz, sound.sampleRate) > 500;
     }));
     EXPECT_TRUE(waitUntil([] { return !g_stAudioDrvStatus.dnLine[0].ring.ttsActive; }));
+}
+
+TEST(Speech, TakesTheSpeakerByItsRank)
+{
+    TestHost host(108);
+    host.para.audioAttr.chnCnt = 2;
+    ASSERT_EQ(host.start(), 0);
+    const std::vector<i16> tone = test::tone(700, 16000, 20 * 16000);
+    AUDIO_PLAY_PRM clip = {};
+    clip.audioBuf = tone.data();
+    clip.audioDataLen = tone.size() * sizeof(i16);
+    clip.enType = AUDIO_CLIP_RAW;
+    clip.sampleRate = 16000;
+    clip.audioPlayType = 2;
+    clip.priority = 5;
+    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, clip), 0);
+
+    const std::string text = longText(100);
+    const AUDIO_TTS_PRM equal = request(text, AUDIO_TTS_PLAY);
+    AUDIO_TTS_PRM weaker = equal, broken = equal, forHost = request(text, AUDIO_TTS_TO_HOST);
+    weaker.priority--;
+    broken.voice = "nobody";
+    forHost.playType = 1;
+    EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, weaker), -1);
+    EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, broken), -1);
+    EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, forHost), 0);
+    host.waitFor(STREAM_ELEMENT_TTS_DATA);
+    const AUDIO_RING &first = g_stAudioDrvStatus.dnLine[0].ring;
+    const AUDIO_RING &second = g_stAudioDrvStatus.dnLine[1].ring;
+    EXPECT_TRUE(first.ringPlaying && !first.ttsActive);
+    EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, equal), 0);
+    EXPECT_TRUE(!first.ringPlaying && first.ttsActive);
+
+    // There is one synthesiser: the speaker that loses it is free.
+    EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 1, equal), 0);
+    EXPECT_TRUE(!first.ttsActive && second.ttsActive);
+    forHost.playType = 2;
+    EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, forHost), 0);
+    EXPECT_FALSE(first.ttsActive || second.ttsActive);
+    EXPECT_EQ(host.waitFor(STREAM_ELEMENT_TTS_DATA).payload.size(),
+              44 + speechOf(text, 16000).size() * 2);
 }
