@@ -52,10 +52,11 @@ void dsp::SpeechRing::beginPlay()
 
 void dsp::SpeechRing::beginFile()
 {
-    // On the longer side of the frame in the speaker's hands; behind it the header needs room.
-    const bool isBehind = handEnd_ < capacity / 2;
-    first_ = isBehind ? handEnd_ + frameMax : 0;
-    size_ = (isBehind ? capacity : handEnd_) - frameMax - first_;
+    // Behind the frame in the speaker's hands, with room for the header. From 8 s of speech on the
+    // speaker is done with it before the new text gets there.
+    const bool isNear = handEnd_ < capacity / 8;
+    first_ = isNear ? handEnd_ + frameMax : 0;
+    size_ = capacity - frameMax - first_;
     written_ = read_ = 0;
 }
 

@@ -171,7 +171,7 @@ TEST(Speech, ForTheHostSparesTheFrameInTheSpeakersHands)
     dsp::SpeechRing ring;
     ASSERT_TRUE(ring.create());
     const std::vector<u8> frame(1280, 1), flood(3'000'000, 2);
-    for (u32 frameNum : {1, 1000}) { // at the ring's beginning, and in its second half
+    for (u32 frameNum : {1, 200}) { // the speaker is still busy there when the new text comes
         ring.beginPlay();
         const u8 *inHand = nullptr;
         for (u32 i = 0; i < frameNum; i++) {
@@ -183,7 +183,7 @@ TEST(Speech, ForTheHostSparesTheFrameInTheSpeakersHands)
         u32 size = 0;
         const u8 *file = ring.finishFile(16000, size);
         EXPECT_TRUE(std::equal(frame.begin(), frame.end(), inHand));
-        EXPECT_GT(size, 1'000'000U);
+        EXPECT_GT(size, 1'800'000U); // nearly the whole ring
         EXPECT_EQ(std::string(file, file + 4), "RIFF");
         EXPECT_TRUE(std::all_of(file + 44, file + size, [](u8 byte) { return byte == 2; }));
     }
