@@ -2,7 +2,6 @@
 #include "system/pending.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_lasr.h"
-#include "speech/svr_hal.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -38,4 +37,6 @@ REFUSES(Audio_DvprRegistRest)
 ACCEPTS(Audio_DvprSendData, const void *, u32)
 HAS_NO_SHELL(Audio_DvprProcProcess, Audio_DvprHelpInfo, Audio_DvprGetFuncitonList)
 
-ACCEPTS(Svr_DeinitEng)
+void dsp::takeVoiceResult(u32, const SOC_VOICE_RESULT &)
+{
+}
