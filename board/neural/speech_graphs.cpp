@@ -2,10 +2,13 @@
 #include "board/neural/speech_graphs.h"
 
 #include <climits>
+#include <cstring>
 #include <span>
 
 #include "board/soc/speech_graphs.h"
 #include "board/speech/spoken_code.h"
+#include "board/speech/utterance.h"
+#include "board/speech/voice_model.h"
 
 namespace board {
 namespace {
@@ -41,8 +44,41 @@ struct WordEngine {
     }
 };
 
+/** Makes a voiceprint of utterances. */
+struct VoiceEngine {
+    UtteranceFinder finder;
+    VoiceEnergy voice; // of the utterances held
+    u32 heldNum = 0;
+    bool isFinished = false;
+
+    void forget()
+    {
+        voice = {};
+        heldNum = 0;
+        isFinished = false;
+    }
+
+    void take(const Utterance &utterance, u32 neededNum, SOC_VOICE_RESULT &result)
+    {
+        result.nVoiceSampleLen = utterance.samples;
+        result.nVoiceSampleDel = utterance.samplesAfter;
+        if (!utterance.isLong()) {
+            result.eStatus = SOC_VOICE_REFUSED;
+            return;
+        }
+        voice.add(utterance.voice);
+        if (++heldNum < neededNum)
+            return;
+        result.eStatus = SOC_VOICE_FINISHED;
+        const VoiceModel model = voice.model();
+        memcpy(result.model, &model, sizeof(model));
+        isFinished = true;
+    }
+};
+
 struct SpeechState {
     WordEngine words;
+    VoiceEngine voices;
 };
 
 /** A package on its way through a graph. */
@@ -94,6 +130,30 @@ void hearWords(WordEngine &engine, const Hearing &hearing)
     }
 }
 
+void hearVoice(VoiceEngine &engine, const Hearing &hearing)
+{
+    const u32 kind = hearing.request().kind;
+    if (hearing.request().restart)
+        engine = {};
+    const bool isRecording = kind == SOC_VOICE_RECORDING;
+    if (hearing.graph.isNew(hearing.nodes.engine, SOC_SPEECH_ENROL_RESET) ||
+        (isRecording && engine.isFinished))
+        engine.forget();
+
+    const auto utterance =
+        isRecording ? hearRecording(hearing.samples()) : engine.finder.hear(hearing.samples());
+    if (engine.isFinished)
+        return;
+    constexpr u32 usualNum = 5;
+    const u32 setNum = hearing.graph.get<u32>(hearing.nodes.engine, SOC_SPEECH_ENROL_NUM);
+    const u32 neededNum = kind == SOC_VOICE_RECOGNISE ? 1 : setNum ? setNum : usualNum;
+    hearing.tell(SOC_SPEECH_VOICEPRINT, [&](SOC_SPEECH_RESULT &result) {
+        if (utterance)
+            engine.take(*utterance, neededNum, result.voice);
+        result.voice.enroll_num = engine.heldNum;
+    });
+}
+
 } // namespace
 
 void hearSpeech(Graph &graph, QRN_INPUT_PACKAGE &package, const Report &report)
@@ -103,6 +163,8 @@ void hearSpeech(Graph &graph, QRN_INPUT_PACKAGE &package, const Report &report)
     const Hearing hearing = {graph, nodes, package, report};
     if (package.inputType == SOC_SPEECH_WORDS)
         hearWords(state.words, hearing);
+    else if (package.inputType == SOC_SPEECH_VOICE)
+        hearVoice(state.voices, hearing);
 }
 
 } // namespace board

@@ -38,7 +38,7 @@ void takeVoiceResult(u32 node, const SOC_VOICE_RESULT &result);
 /** For the debug shell. */
 struct VoiceStatus {
     bool isEnabled;
-    u32 workMode; // 0 nothing, 1 recognition, 2 enrolment; 3 more while a pack is imported
+    u32 workMode;     // 0 nothing, 1 recognition, 2 enrolment; 3 more while a pack is imported
     bool isListening; // the engine has sound of the microphone
     bool isImporting; // and of a pack
 };

@@ -1,7 +1,6 @@
 // Answers for what this folder does not have yet. A module that arrives deletes its lines here.
 #include "system/pending.h"
 #include "speech/audio_lasr.h"
-#include "speech/svr_hal.h"
 
 LOG_SOURCE("DSP", "pending");
 
@@ -18,5 +17,3 @@ REFUSES(Audio_LasrStop)
 REFUSES(Audio_SetLasrParam, const SPEECH_RECOG_PRM *)
 ACCEPTS(Audio_SendDataToLasrMod, const void *, u32)
 HAS_NO_SHELL(Audio_SpeehRecProcProcess, Audio_SpeehRecHelpInfo, Audio_SpeehRecGetFuncitonList)
-
-ACCEPTS(Svr_DeinitEng)

@@ -20,6 +20,9 @@ i32 Svr_EngineRegistRest(const QRN_MODEL_BLOCK *graph, u32 key);
 i32 Svr_EngineGetKeyWord(const QRN_MODEL_BLOCK *graph, u32 key);
 i32 Svr_EngineSetKeyWord(const QRN_MODEL_BLOCK *graph, u32 key, const char *digits); // eight
 
+/** Tries how the engine takes a record, and prints its first word. */
+i32 Svr_EngineSetRepos(const QRN_MODEL_BLOCK *graph, u32 key, u32 value);
+
 /**
  * Hands over a package, whose busy word the caller has set. A full graph is asked again for a
  * second; with -1 the package is the caller's again, who clears the word.

@@ -1,5 +1,5 @@
-// Makes a voiceprint of an audio pack that the host brings back. It has the engine's second graph for
-// itself, so that nobody at the microphone notices. Used by the module of voiceprints.
+// Makes a voiceprint of an audio pack that the host brings back. It has the engine's second graph
+// for itself, so that nobody at the microphone notices. Used by the module of voiceprints.
 #pragma once
 
 #include <mutex>

@@ -1,6 +1,6 @@
-// The last 80 s that the microphone has heard of a speaker. The engine hears them here, in pieces of
-// 400 ms, and the utterances that it finds are copied from here. Used by the voice listener, under
-// its lock.
+// The last 80 s that the microphone has heard of a speaker. The engine hears them here, in pieces
+// of 400 ms, and the utterances that it finds are copied from here. Used by the voice listener,
+// under its lock.
 #pragma once
 
 #include <array>

@@ -40,7 +40,8 @@ void close(FILE *file)
 
 bool copyBlocks(FILE *source, FILE *target, i32 begin, i32 end)
 {
-    if (begin < 0 || end > LONG_MAX / blockBytes || fseek(source, begin * blockBytes, SEEK_SET) != 0)
+    if (begin < 0 || end > LONG_MAX / blockBytes ||
+        fseek(source, begin * blockBytes, SEEK_SET) != 0)
         return false;
     u8 block[blockBytes];
     for (i32 i = begin; i < end; i++)
@@ -73,5 +74,34 @@ i32 Audio_DvprSeparateDataToFile(const char *source, const char *audio, const ch
         LOG_ERROR("filePath is NULL ");
         return -1;
     }
-    ...
+    FILE *keywords = open(keyword, "ab");
+    dsp::Cleanup closeKeywords([&] { close(keywords); });
+    FILE *sounds = open(audio, "ab");
+    dsp::Cleanup closeSounds([&] { close(sounds); });
+    FILE *recording = open(source, "rb");
+    dsp::Cleanup closeRecording([&] { close(recording); });
+    if (!keywords || !sounds || !recording)
+        return -1;
+
+    for (u32 i = 0; i < std::size(info->vprDataIdx); i++) {
+        const auto [begin, end] = info->vprDataIdx[i];
+        if (end <= begin)
+            continue;
+        LOG_INFO("bufferSize:%d!  vprDataIdx[%d][0] = %d vprDataIdx[%d][1] = %d enrollIdx[%d] = %d",
+                 (end - begin) * blockBytes, i, begin, i, end, i, info->enrollIdx[i]);
+        if (!writePrompt(keywords, info->enrollIdx[i]) ||
+            !copyBlocks(recording, sounds, begin, end)) {
+            LOG_ERROR("utterance %d of %s is lost", i, source);
+            return -1;
+        }
+    }
+    if (fflush(keywords) != 0 || fflush(sounds) != 0) {
+        LOG_ERROR("the disk is full, %s stays", source);
+        return -1;
+    }
+    if (remove(source) == 0)
+        LOG_INFO("remove file %s successed!!", source);
+    else
+        LOG_ERROR("remove file failed:%s!", source);
+    return 0;
 }

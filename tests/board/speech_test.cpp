@@ -1,7 +1,8 @@
 // The speech graphs of the simulated neural engine, with spoken codes and with voices.
 #include <gtest/gtest.h>
 
-#include <initializer_list>
+#include <algorithm>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -93,4 +94,107 @@ TEST(SpokenWords, AreTakenInTheirOrder)
     speech.hear(SOC_WORDS_SENTENCE, test::speakWords({{0, -20}, {7, -20}}));
     speech.hear(SOC_WORDS_WAKE_SENTENCE, test::speakWords({{0, -20}, {7, -20}}));
     EXPECT_TRUE(speech.results.empty());
+}
+
+// --- Voices --------------------------------------------------------------------------------------
+
+namespace {
+
+/** The result of an utterance; every package brought one, and no other tells of an utterance. */
+SOC_VOICE_RESULT speakTo(Speech &speech, SOC_SPEECH_KIND kind, u32 hertz, u32 ms,
+                         bool restart = false)
+{
+    const std::vector<i16> sound = test::speakUtterance(hertz, ms);
+    speech.results.clear();
+    speech.hear(kind, sound, restart);
+    EXPECT_EQ(speech.results.size(), (sound.size() + SOC_SPEECH_SAMPLES - 1) / SOC_SPEECH_SAMPLES);
+    if (speech.results.empty())
+        return {};
+    for (const SOC_SPEECH_RESULT &result : speech.results) {
+        EXPECT_EQ(result.eOutType, SOC_SPEECH_VOICEPRINT);
+        if (&result != &speech.results.back()) {
+            EXPECT_EQ(result.voice.nVoiceSampleLen, 0);
+        }
+    }
+    return speech.results.back().voice;
+}
+
+float compare(const SOC_VOICE_RESULT &first, const SOC_VOICE_RESULT &second)
+{
+    float similarity = -1;
+    EXPECT_EQ(
+        SVRE_Compare1v1(first.model, SVRE_MODEL_SIZE, second.model, SVRE_MODEL_SIZE, &similarity),
+        0);
+    return similarity;
+}
+
+} // namespace
+
+TEST(Voices, AreEnrolledByTheirLongUtterances)
+{
+    Speech speech;
+    const struct {
+        u32 ms;
+        i32 status, heldNum;
+    } utterances[] = {{1000, 0, 1}, {780, SOC_VOICE_REFUSED, 1},  {800, 0, 2},
+                      {180, 0, 2},  {200, SOC_VOICE_REFUSED, 2},  {1500, 0, 3},
+                      {900, 0, 4},  {2000, SOC_VOICE_FINISHED, 5}};
+    for (const auto &[ms, status, heldNum] : utterances) {
+        const SOC_VOICE_RESULT result = speakTo(speech, SOC_VOICE_ENROL, 400, ms);
+        EXPECT_EQ(result.eStatus, status) << ms;
+        EXPECT_EQ(result.enroll_num, heldNum) << ms;
+        if (ms < 200) {
+            EXPECT_EQ(result.nVoiceSampleLen, 0) << "only a noise";
+            continue;
+        }
+        EXPECT_EQ(result.nVoiceSampleLen, i32(16 * ms));
+        // The utterance began with the first package.
+        const i32 heard = speech.results.size() * SOC_SPEECH_SAMPLES;
+        EXPECT_EQ(result.nVoiceSampleDel, heard - i32(16 * ms));
+    }
+
+    speech.results.clear();
+    speech.hear(SOC_VOICE_ENROL, test::speakUtterance(400, 1000));
+    EXPECT_TRUE(speech.results.empty()) << "it has finished";
+    speech.graph.set(SOC_NODE_SPEECH_ENGINE, SOC_SPEECH_ENROL_RESET, 0);
+    speech.graph.set(SOC_NODE_SPEECH_ENGINE, SOC_SPEECH_ENROL_NUM, 2);
+    EXPECT_EQ(speakTo(speech, SOC_VOICE_ENROL, 400, 1000).enroll_num, 1);
+    speech.graph.set(SOC_NODE_SPEECH_ENGINE, SOC_SPEECH_ENROL_RESET, 0);
+    EXPECT_EQ(speakTo(speech, SOC_VOICE_ENROL, 400, 1000).enroll_num, 1);
+    EXPECT_EQ(speakTo(speech, SOC_VOICE_ENROL, 400, 1000).eStatus, SOC_VOICE_FINISHED);
+    EXPECT_EQ(speakTo(speech, SOC_VOICE_ENROL, 400, 1000, true).enroll_num, 1);
+}
+
+TEST(Voices, AreKnownLiveAndFromRecordings)
+{
+    Speech live, recordings(SOC_GRAPH_RECORDING);
+    recordings.graph.set(SOC_NODE_RECORDING_ENGINE, SOC_SPEECH_ENROL_NUM, 2);
+    auto import = [&](const std::vector<i16> &sound) {
+        recordings.results.clear();
+        recordings.hear(SOC_SPEECH_VOICE, {SOC_VOICE_RECORDING, sound.data(), sound.size(), 0, {}});
+        EXPECT_EQ(recordings.results.size(), 1U);
+        return recordings.results.empty() ? SOC_VOICE_RESULT{} : recordings.results[0].voice;
+    };
+    std::vector<i16> longest = test::speakUtterance(400, 1000);
+    std::ranges::copy(test::speakUtterance(400, 1000), std::back_inserter(longest));
+    longest.resize(96'000);
+    const SOC_VOICE_RESULT first = import(longest);
+    EXPECT_EQ(first.enroll_num, 1);
+    EXPECT_EQ(first.nVoiceSampleLen, 38'400) << "a pause does not end it";
+    EXPECT_EQ(first.nVoiceSampleDel, 57'600);
+    EXPECT_EQ(import(std::vector<i16>(20'000)).eStatus, SOC_VOICE_REFUSED);
+    const SOC_VOICE_RESULT anna = speakTo(live, SOC_VOICE_RECOGNISE, 400, 1000);
+    EXPECT_EQ(anna.eStatus, SOC_VOICE_FINISHED) << "one utterance is enough";
+    const SOC_VOICE_RESULT ben = speakTo(live, SOC_VOICE_RECOGNISE, 690, 900, true);
+    const SOC_VOICE_RESULT imported = import(test::tone(410, 16000, 32'000));
+    EXPECT_EQ(imported.eStatus, SOC_VOICE_FINISHED);
+    EXPECT_EQ(imported.enroll_num, 2);
+    EXPECT_EQ(import(longest).enroll_num, 1) << "the next import begins anew";
+
+    EXPECT_EQ(compare(anna, anna), 1);
+    EXPECT_GT(compare(anna, imported), 0.9F);
+    EXPECT_LT(compare(ben, anna), 0.1F);
+    EXPECT_EQ(SVRE_CheckFeature(anna.model, SVRE_MODEL_SIZE), 0);
+    EXPECT_NE(SVRE_CheckFeature(anna.model, SVRE_MODEL_SIZE - 1), 0);
+    EXPECT_NE(SVRE_CheckFeature(SOC_VOICE_RESULT{}.model, SVRE_MODEL_SIZE), 0);
 }
