@@ -35,12 +35,12 @@ dsp::LibraryInstance noiseReduction;
 std::atomic<u32> registerNum; // as the host wants it, 0 at first
 
 constinit dsp::VoiceListener listener;
-constinit dsp::VoiceImport import;
+constinit dsp::VoiceImport importer;
 
 // --- Start ---------------------------------------------------------------------------------------
 // Each step goes on where an earlier start has failed.
 
-/** How long a silence ends an utterance. */
+/** For the microphone, and for recordings. */
 i32 setSilence()
 {
     if (Svr_EngineCfg(Svr_GetHandle(), SOC_SPEECH_SILENCE, 100, SOC_NODE_SPEECH_ENGINE) == 0 &&
@@ -69,7 +69,7 @@ i32 Audio_DvprModelInit()
         LOG_ERROR("Svr_EngineInit ERR!!");
         return -1;
     }
-    if (setSilence() != 0 || import.prepare() != 0 || Audio_DvprAnrInit() != 0 ||
+    if (setSilence() != 0 || importer.prepare() != 0 || Audio_DvprAnrInit() != 0 ||
         listener.prepare() != 0) {
         LOG_WARN("Audio_DvprModelInit error");
         return -1;
@@ -215,10 +215,6 @@ i32 Audio_DvprGetKeyWord()
 
 i32 Audio_DvprSendData(const void *data, u32 len)
 {
-    if (!data || len > dsp::SPEECH_BLOCK_BYTES) {
-        LOG_ERROR("INPUT ERROR!!! %d", len);
-        return -1;
-    }
     return listener.offer(data, len);
 }
 
@@ -229,7 +225,7 @@ void dsp::takeVoiceResult(u32 node, const SOC_VOICE_RESULT &result)
     if (node == SOC_NODE_SPEECH)
         listener.judge(result);
     else
-        import.take(result);
+        importer.take(result);
 }
 
 // --- Packs and models ----------------------------------------------------------------------------
@@ -265,18 +261,15 @@ i32 Audio_DvprImportDataRegist(const DVPR_IMPORT_PRM *prm)
 
     dsp::VoiceModel model;
     DVPR_EVENT_INFO event = {};
-    event.event = import.run({pack, length}, registerNum, model);
+    event.event = importer.run({pack, length}, registerNum, model);
     event.idx = listener.number();
     if (event.event == DVPR_EVENT_IMPORTED) {
         event.model = model.data;
         event.modelLen = sizeof(model.data);
         event.audioPack = pack;
         event.audioPackLen = length;
-        dsp::dumpAudio(dump, model.data, sizeof(model.data), "ImportDataCBModel_%d.ml",
-                       dump.count.load());
-        dsp::dumpAudio(dump, pack, length, "ImportDataCBPackModel_%d.ml", dump.count.load());
     }
-    dump.count++;
+    dsp::saveVoice(dump, "ImportDataCB", event);
     Audio_DvprCallBack(event);
     LOG_INFO("-----Audio_DvprImportDataRegist COMPLETE-----");
     return 0;
@@ -291,7 +284,7 @@ i32 Audio_DvprModelCompare(DVPR_COMPARE_PRM *prm)
     AUDIO_DUMP &dump = dsp::voiceDumps.compared;
     dsp::dumpAudio(dump, prm->baseModel, DVPR_MODEL_SIZE, "baseModel_%d.ml", dump.count.load());
     dsp::dumpAudio(dump, prm->model, DVPR_MODEL_SIZE, "camModel_%d.ml", dump.count.load());
-    dump.count++;
+    dump.count += dump.enable != 0;
     LOG_WARN("baseModel %d camModel %d", prm->baseModelLen, prm->modelLen);
     // Hosts may leave the lengths open.
     if (i32 status = SVRE_Compare1v1(prm->baseModel, DVPR_MODEL_SIZE, prm->model, DVPR_MODEL_SIZE,
@@ -300,7 +293,10 @@ i32 Audio_DvprModelCompare(DVPR_COMPARE_PRM *prm)
         return -1;
     }
     LOG_WARN("pstDvprCom->similarity %f", prm->similarity);
-    Audio_DvprCallBack({.event = DVPR_EVENT_COMPARED, .similarity = prm->similarity});
+    DVPR_EVENT_INFO event = {};
+    event.event = DVPR_EVENT_COMPARED;
+    event.similarity = prm->similarity;
+    Audio_DvprCallBack(event);
     return 0;
 }
 
@@ -332,6 +328,6 @@ i32 Audio_DvprGetVersion(DVPR_VERSION *version)
 dsp::VoiceStatus dsp::voiceStatus()
 {
     const VoiceTask task = listener.task();
-    return {task != VoiceTask::NONE, u32(task) + (import.isRunning() ? 3 : 0),
-            listener.isEngineBusy(), import.isEngineBusy()};
+    return {task != VoiceTask::NONE, u32(task) + (importer.isRunning() ? 3 : 0),
+            listener.isEngineBusy(), importer.isEngineBusy()};
 }

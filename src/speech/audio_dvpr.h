@@ -20,7 +20,7 @@ i32 Audio_DvprImportDataRegist(const DVPR_IMPORT_PRM *prm);
 i32 Audio_DvprCheckModel(DVPR_CHECK_PRM *prm);
 i32 Audio_DvprGetVersion(DVPR_VERSION *version);
 i32 Audio_DvprRegistRest();
-i32 Audio_DvprGetKeyWord(); // asks the engine, which is all that the log may tell of it
+i32 Audio_DvprGetKeyWord(); // logs that the engine has one, not its digits
 
 /** Takes 40 ms of 16,000 Hz; without room it drops them at once. */
 i32 Audio_DvprSendData(const void *data, u32 len);

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "audio/audio_dump.h"
+#include "dsp/audio.h"
 
 namespace dsp {
 
@@ -15,6 +16,9 @@ struct VoiceDumps {
     std::atomic<u32> logsResults; // every one of the engine's
 };
 
-inline constinit VoiceDumps voiceDumps = {};
+extern VoiceDumps voiceDumps;
+
+/** Saves what an event brings, while the switch is on; the next one gets another number. */
+void saveVoice(AUDIO_DUMP &dump, const char *name, const DVPR_EVENT_INFO &event);
 
 } // namespace dsp

@@ -5,6 +5,17 @@
 
 LOG_SOURCE("DSP", "audio_dvpr");
 
+namespace {
+
+DSP_CB_INFO eventHead()
+{
+    DSP_CB_INFO info = {};
+    info.type = STREAM_ELEMENT_DVPR_RESULT;
+    return info;
+}
+
+} // namespace
+
 i32 Audio_DvprCallBack(DVPR_EVENT_INFO event)
 {
     if (event.model)
@@ -12,8 +23,7 @@ i32 Audio_DvprCallBack(DVPR_EVENT_INFO event)
                  event.audioPackLen);
     else
         LOG_WARN("Audio_DvprCallBack 0x%x", event.event);
-    DSP_CB_INFO info = {};
-    info.type = STREAM_ELEMENT_DVPR_RESULT;
+    DSP_CB_INFO info = eventHead();
     return SystemPrm_cbFunProc(&info, &event, sizeof(event));
 }
 
@@ -25,11 +35,13 @@ void Audio_DvprPrintOutInfo(const SOC_VOICE_RESULT &result)
              result.eStatus, result.enroll_num, result.top_n, result.sim_index, result.sim);
 }
 
-void dsp::postVoiceEvent(const DVPR_EVENT_INFO &event)
+void dsp::postVoiceEvent(DVPR_EVENT code, u32 idx, u32 level)
 {
-    if (event.event != DVPR_EVENT_LEVEL)
-        LOG_WARN("Audio_DvprCallBack 0x%x", event.event);
-    DSP_CB_INFO info = {};
-    info.type = STREAM_ELEMENT_DVPR_RESULT;
-    postEvent(info, event);
+    if (code != DVPR_EVENT_LEVEL)
+        LOG_WARN("Audio_DvprCallBack 0x%x", code);
+    DVPR_EVENT_INFO event = {};
+    event.idx = idx;
+    event.event = code;
+    event.level = level;
+    postEvent(eventHead(), event);
 }

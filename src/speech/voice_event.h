@@ -14,7 +14,7 @@ void Audio_DvprPrintOutInfo(const SOC_VOICE_RESULT &result);
 
 namespace dsp {
 
-/** For a thread that must not wait for the host. The event names no addresses. */
-void postVoiceEvent(const DVPR_EVENT_INFO &event);
+/** For a thread that must not wait for the host. */
+void postVoiceEvent(DVPR_EVENT code, u32 idx, u32 level = 0);
 
 } // namespace dsp

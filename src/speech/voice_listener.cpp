@@ -75,7 +75,13 @@ void VoiceListener::stop()
 
 i32 VoiceListener::offer(const void *speech, u32 len)
 {
-    return task_ == VoiceTask::NONE ? 0 : queue_.offer(speech, len);
+    if (task_ == VoiceTask::NONE)
+        return 0;
+    if (!speech || len > SPEECH_BLOCK_BYTES) {
+        LOG_ERROR("INPUT ERROR!!! %d", len);
+        return -1;
+    }
+    return queue_.offer(speech, len);
 }
 
 void VoiceListener::dumpRecording()
@@ -117,14 +123,14 @@ void VoiceListener::hear(const SpeechBlock &block)
     recording_.add(block.speech);
     if (recording_.end() % VoiceRecording::PIECE_BLOCKS == 0) {
         const auto piece = recording_.piece(recording_.end() - VoiceRecording::PIECE_BLOCKS);
-        postVoiceEvent({.event = DVPR_EVENT_LEVEL, .level = levelOf(piece)});
+        postVoiceEvent(DVPR_EVENT_LEVEL, 0, levelOf(piece));
     }
     switch (holdClock.judge()) {
     case Due::CONFIRM:
-        postVoiceEvent({.idx = number_, .event = DVPR_EVENT_CONFIRM});
+        postVoiceEvent(DVPR_EVENT_CONFIRM, number_);
         break;
     case Due::TIMEOUT:
-        postVoiceEvent({.idx = number_, .event = DVPR_EVENT_TIMEOUT});
+        postVoiceEvent(DVPR_EVENT_TIMEOUT, number_);
         holdClock.start(); // the host hears of it again and again, until it stops
         break;
     case Due::NOTHING:
@@ -165,15 +171,14 @@ void VoiceListener::feedEngine()
 void VoiceListener::judge(const SOC_VOICE_RESULT &result)
 {
     DVPR_EVENT_INFO event = {};
-    AUDIO_DUMP *dump;
-    const char *name;
+    bool isEnrolment;
     {
         std::lock_guard guard(lock_);
         if (task_ == VoiceTask::NONE || heard_ < start_) { // of what was heard before
             LOG_WARN("pstDvprCtrl->bEnable %d don't DvprCallBack!!!", task_ != VoiceTask::NONE);
             return;
         }
-        const bool isEnrolment = task_ == VoiceTask::ENROL;
+        isEnrolment = task_ == VoiceTask::ENROL;
         const auto code = isEnrolment ? judgeEnrolment(result) : judgeRecognition(result);
         if (!code)
             return;
@@ -186,17 +191,13 @@ void VoiceListener::judge(const SOC_VOICE_RESULT &result)
             event.audioPack = pack.data();
             event.audioPackLen = pack.size();
         }
-        dump = isEnrolment ? &voiceDumps.registered : &voiceDumps.recognised;
-        name = isEnrolment ? "Regist" : "Recognize";
     }
     Audio_DvprPrintOutInfo(result);
-    // The pack stays meanwhile: only this thread changes it.
-    if (event.model && dump->enable) {
-        dumpAudio(*dump, event.model, event.modelLen, "%sModel_%d.ml", name, dump->count.load());
-        dumpAudio(*dump, event.audioPack, event.audioPackLen, "%sPackModel_%d.ml", name,
-                  dump->count.load());
-        dump->count++;
-    }
+    // The pack stays meanwhile: only this thread adds to it.
+    if (event.model && isEnrolment)
+        saveVoice(voiceDumps.registered, "Regist", event);
+    else if (event.model)
+        saveVoice(voiceDumps.recognised, "Recognize", event);
     Audio_DvprCallBack(event);
 }
 
@@ -205,6 +206,7 @@ std::optional<DVPR_EVENT> VoiceListener::judgeEnrolment(const SOC_VOICE_RESULT &
     if (result.eStatus == SOC_VOICE_FINISHED) {
         holdClock.stop();
         keepUtterance(result);
+        utteranceNum_ = 0;
         return DVPR_EVENT_REGISTERED;
     }
     if (result.enroll_num != utteranceNum_) {

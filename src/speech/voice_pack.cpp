@@ -53,7 +53,9 @@ std::span<const u8> VoicePack::finish(const u8 (&model)[DVPR_MODEL_SIZE])
     ByteWriter out(memory_ + length_);
     out.half(modelMark);
     out.copy(model, sizeof(model));
-    return {memory_, length_ + out.length()};
+    const u32 length = length_ + out.length();
+    clear();
+    return {memory_, length};
 }
 
 // --- From the host -------------------------------------------------------------------------------

@@ -20,7 +20,7 @@ public:
     /** Takes an utterance that lies in two parts; not more than five, and as long as all fit. */
     void add(const std::array<std::span<const u8>, 2> &sound);
 
-    /** The pack with this model behind the utterances. It stays until the next change. */
+    /** The pack with this model behind the utterances. It stays until the next one begins. */
     std::span<const u8> finish(const u8 (&model)[DVPR_MODEL_SIZE]);
 
 private:
