@@ -1,5 +1,7 @@
 #include "speech/hold_clock.h"
 
+#include <utility>
+
 #include "platform/clock.h"
 #include "platform/log.h"
 
@@ -15,10 +17,10 @@ void HoldClock::start()
     isRunning_ = true;
 }
 
-void HoldClock::stop()
+bool HoldClock::stop()
 {
     std::lock_guard guard(lock_);
-    isRunning_ = false;
+    return std::exchange(isRunning_, false);
 }
 
 bool HoldClock::isRunning() const

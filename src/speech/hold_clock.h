@@ -14,7 +14,7 @@ enum class Due { NOTHING, CONFIRM, TIMEOUT };
 class HoldClock {
 public:
     void start(); // from now on, also while it runs
-    void stop();
+    bool stop();  // whether it ran
     bool isRunning() const;
 
     /** Names each moment once. With the time-out it stops. */
