@@ -43,8 +43,7 @@ std::atomic<bool> isStarted;
 dsp::SpeechQueue queue("KWS");
 dsp::LibraryInstance noiseReduction;
 
-std::atomic<bool> isRunning; // between the host's start and stop
-
+std::atomic<bool> isRunning;    // between the host's start and stop
 std::atomic<bool> shallRestart; // the engine, with the next package
 
 // --- Under lock ----------------------------------------------------------------------------------
@@ -303,9 +302,8 @@ bool dsp::awaitCommand()
 bool dsp::takeCommand()
 {
     std::lock_guard guard(lock);
-    const bool wasAwaited = holdClock.stop();
-    const bool needsNoWakeWord = kind == SOC_WORDS_COMMAND || kind == SOC_WORDS_SENTENCE;
-    return wasAwaited || (isRunning && needsNoWakeWord);
+    holdClock.stop();
+    return isRunning;
 }
 
 dsp::RecognitionState dsp::recognitionState()

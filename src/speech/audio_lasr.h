@@ -23,8 +23,7 @@ const char *Audio_SpeehRecGetFuncitonList();
 
 namespace dsp {
 
-// The engine has heard something. False when nobody waits for it any more: then the host is not to
-// hear of it.
+// The engine has heard something. False after the host's stop: then he is not to hear of it.
 bool awaitCommand(); // the wake word
 bool takeCommand();  // a command or a sentence
 

@@ -35,25 +35,29 @@ constexpr DumpRow rows[] = {
 };
 
 // Each wait for a command has a file of its own.
-u32 wait;
+u32 waitNum;
 bool wasWoken;
 
 } // namespace
 
 void dsp::dumpPackage(u32 kind, std::span<const std::byte> speech, bool isWoken)
 {
-    wait += wasWoken && !isWoken;
+    waitNum += wasWoken && !isWoken;
     wasWoken = isWoken;
     for (const auto &[dump, kinds, wholeName, name, refusal] : rows) {
         if (!dump.enable)
             continue;
-        if (std::ranges::find(kinds, kind) == std::end(kinds))
+        if (std::ranges::find(kinds, kind) == std::end(kinds)) {
             LOG_WARN("%s", refusal);
-        else if (engineDump.isWhole)
+            continue;
+        }
+        if (engineDump.isWhole)
             dumpAudio(dump, speech.data(), speech.size(), "Audio_%s_Before_SVRE.pcm", wholeName);
         else if (isWoken)
             dumpAudio(dump, speech.data(), speech.size(), "Audio_%s_Before_SVRE_%d.pcm", name,
-                      wait);
+                      waitNum);
+        else
+            continue;
         dump.count++;
     }
 }

@@ -1,7 +1,5 @@
 #include "speech/hold_clock.h"
 
-#include <utility>
-
 #include "platform/clock.h"
 #include "platform/log.h"
 
@@ -17,10 +15,10 @@ void HoldClock::start()
     isRunning_ = true;
 }
 
-bool HoldClock::stop()
+void HoldClock::stop()
 {
     std::lock_guard guard(lock_);
-    return std::exchange(isRunning_, false);
+    isRunning_ = false;
 }
 
 bool HoldClock::isRunning() const

@@ -14,7 +14,7 @@ enum class Due { NOTHING, CONFIRM, TIMEOUT };
 class HoldClock {
 public:
     void start(); // from now on, also while it runs
-    bool stop();  // whether it ran
+    void stop();
     bool isRunning() const;
 
     /** Names each moment once. With the time-out it stops. */

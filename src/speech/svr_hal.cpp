@@ -116,6 +116,9 @@ i32 makeGraphs()
     }
     dsp::Cleanup freeWork([&] { SAL_allocMemFree(models.work); });
     LOG_WARN("SAL_memAlloc bufSize %d!!!", models.workSize);
+    LOG_INFO("Get Handle Start Audio_kwsCheckSupport %d Audio_lasrCheckSupport: %d  "
+             "Audio_DvprCheckSupport: %d",
+             models.hasKeywords, models.hasSentences, models.hasVoices);
 
     QRN_MODEL_CFG_DESC description = {};
     description.config = &models;
