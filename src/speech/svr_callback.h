@@ -1,10 +1,12 @@
 // What the speech engine has heard: words go to the host, voices to the module of voiceprints.
-// Called by the graph framework on its own threads.
 #pragma once
 
-#include "dsp/types.h"
+#include "dsp/audio.h"
 
 extern "C" {
-/** Takes a result of SOC_NODE_SPEECH or SOC_NODE_RECORDING. */
+/** Takes the results of both graphs, on threads of the graph framework. */
 i32 QRN_OutDataCallback_svr(u32 node, u32 user, void *output, u32, u32, u32);
+
+/** Tells the host of a word, or that none has come. `event` is one of SPEECH_RECOG_EVENT. */
+i32 Audio_LasrCallBack(u32 event);
 }

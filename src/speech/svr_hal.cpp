@@ -116,6 +116,9 @@ i32 makeGraphs()
     }
     dsp::Cleanup freeWork([&] { SAL_allocMemFree(models.work); });
     LOG_WARN("SAL_memAlloc bufSize %d!!!", models.workSize);
+    LOG_INFO("Get Handle Start Audio_kwsCheckSupport %d Audio_lasrCheckSupport: %d  "
+             "Audio_DvprCheckSupport: %d",
+             models.hasKeywords, models.hasSentences, models.hasVoices);
 
     QRN_MODEL_CFG_DESC description = {};
     description.config = &models;
@@ -313,6 +316,25 @@ i32 Svr_EngineSetRepos(const QRN_MODEL_BLOCK *graph, u32 key, u32 value)
     if (getNode(*graph, setting) != 0)
         return -1;
     printf("%x def: %d\n", key, record[0]);
+    return 0;
+}
+
+i32 Audio_KwsWuwCfg(const QRN_MODEL_BLOCK *graph, u32 key, i32 value)
+{
+    if (!isGiven(graph))
+        return -1;
+    i32 current = 0;
+    const QRN_CONFIG_PARAM setting = {SOC_NODE_SPEECH_ENGINE, key, &current, sizeof(current), {}};
+    if (getNode(*graph, setting) != 0)
+        return -1;
+    LOG_INFO("%x def: %d", key, current);
+    current = value;
+    if (setNode(*graph, setting) != 0)
+        return -1;
+    LOG_INFO("%x set: %d", key, value);
+    if (getNode(*graph, setting) != 0)
+        return -1;
+    LOG_INFO("%x get: %d", key, current);
     return 0;
 }
 

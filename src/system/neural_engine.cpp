@@ -45,6 +45,7 @@ GraphRefusal makeGraph(EngineGraph &graph, const QRN_LOAD_MODEL_PARAM &load)
     create.model = made.model;
     status = QRN_Create_V2(&create, sizeof(create), &made.block, sizeof(made.block));
     if (status != 0) {
+        QRN_Destroy_V2(&made.block, sizeof(made.block));
         QRN_UnloadModel_V2(&made.model, sizeof(made.model));
         return {GraphRefusal::GRAPH, status};
     }
