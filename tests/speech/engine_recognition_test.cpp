@@ -2,15 +2,18 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <fstream>
 #include <initializer_list>
 #include <iterator>
 #include <span>
 #include <string>
+#include <thread>
 #include <utility>
 #include <vector>
 
+#include "audio/speech_feed.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
 #include "board/neural/output.h"
@@ -222,6 +225,32 @@ TEST(EngineRecognition, GoesOnAfterFailures)
     hearWords({{0, -20}});
     EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
     EXPECT_TRUE(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).empty());
+}
+
+TEST(EngineRecognition, StartsOnceForSeveralThreads)
+{
+    EngineBoard board(108);
+    {
+        std::jthread threads[4];
+        for (std::jthread &thread : threads)
+            thread = std::jthread([] { EXPECT_EQ(Audio_LasrStart(), 0); });
+    }
+    EXPECT_EQ(board::callCount("QRN_Init_V2"), 1u);
+    EXPECT_EQ(board::callCount("ZOR_ANR_Create"), 1u);
+}
+
+TEST(EngineRecognition, WaitsForVoices)
+{
+    EngineBoard board(108);
+    ASSERT_EQ(Audio_LasrStart(), 0);
+    u32 hasVoices = 1;
+    Audio_drvSetDvprParam(0, &hasVoices);
+    hearWords({{0, -20}});
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_EQ(board::callCount("QRN_InputData_V2"), 0u);
+    hasVoices = 0;
+    Audio_drvSetDvprParam(0, &hasVoices);
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
 }
 
 TEST(EngineRecognition, TellsTheHostOnlyOfWhatCounts)
