@@ -427,7 +427,8 @@ TEST(Voiceprint, IsHeardWhileAnImportHangs)
         return result;
     });
     for (u32 i = 0; i < 2; i++) { // the second import finds the engine busy
-        auto import = std::async(std::launch::async, Audio_DvprImportDataRegist, &prm);
+        auto import =
+            std::async(std::launch::async, [&] { return Audio_DvprImportDataRegist(&prm); });
         ASSERT_TRUE(waitUntil([] { return hangs && dsp::voiceStatus().workMode == 3; }));
         ASSERT_EQ(Audio_DvprStartRecognize(i), 0);
         EXPECT_EQ(dsp::voiceStatus().workMode, 4u);
