@@ -40,8 +40,7 @@ void close(FILE *file)
 
 bool copyBlocks(FILE *source, FILE *target, i32 begin, i32 end)
 {
-    if (begin < 0 || end > LONG_MAX / blockBytes ||
-        fseek(source, begin * blockBytes, SEEK_SET) != 0)
+    if (fseek(source, begin * blockBytes, SEEK_SET) != 0)
         return false;
     u8 block[blockBytes];
     for (i32 i = begin; i < end; i++)
@@ -87,6 +86,10 @@ i32 Audio_DvprSeparateDataToFile(const char *source, const char *audio, const ch
         const auto [begin, end] = info->vprDataIdx[i];
         if (end <= begin)
             continue;
+        if (begin < 0 || end > LONG_MAX / blockBytes) {
+            LOG_ERROR("no recording has blocks %d to %d", begin, end);
+            return -1;
+        }
         LOG_INFO("bufferSize:%d!  vprDataIdx[%d][0] = %d vprDataIdx[%d][1] = %d enrollIdx[%d] = %d",
                  (end - begin) * blockBytes, i, begin, i, end, i, info->enrollIdx[i]);
         if (!writePrompt(keywords, info->enrollIdx[i]) ||

@@ -519,6 +519,8 @@ TEST(Voiceprint, IsWrittenDownForItsDevelopers)
             (folder + "all.txt").c_str(), &info);
     };
     EXPECT_EQ(split({{{0, 25}, {70, 81}}, {}}), -1); // it is shorter
+    EXPECT_EQ(split({{{-1, INT32_MAX}}, {}}), -1);
+    EXPECT_EQ(split({{{0, 25}}, {10}}), -1); // no such prompt
     EXPECT_EQ(read("TotalRegistData_DvprdataToENG_0.pcm"), heard);
     remove(board::machinePath(folder + "all.pcm").c_str());
     remove(board::machinePath(folder + "all.txt").c_str());
