@@ -11,17 +11,18 @@
 #include <cstring>
 #include <iterator>
 #include <mutex>
+#include <optional>
 #include <span>
 
 #include "audio/signal/audio_aec.h"
 #include "audio/speech_feed.h"
 #include "platform/clock.h"
 #include "platform/log.h"
-#include "platform/media_memory.h"
 #include "platform/thread.h"
 #include "speech/engine_dump.h"
 #include "speech/hold_clock.h"
 #include "speech/intent_slots.h"
+#include "speech/speech_package.h"
 #include "speech/speech_queue.h"
 #include "speech/svr_callback.h"
 #include "speech/svr_hal.h"
@@ -53,12 +54,10 @@ u32 kind = SOC_WORDS_WAKE_COMMAND; // SOC_SPEECH_KIND
 u32 gatheredSamples;
 dsp::HoldClock holdClock; // runs from the wake word to a command or the time-out
 
-// --- The engine's while it is busy, else the thread's --------------------------------------------
+// --- The thread's, while the package is free -----------------------------------------------------
 
-std::atomic<u32> isEngineBusy;
+dsp::SpeechPackage package;
 i16 speech[SOC_SPEECH_SAMPLES];
-SOC_SPEECH_REQUEST request = {SOC_WORDS_WAKE_COMMAND, speech, SOC_SPEECH_SAMPLES, 0, {}};
-QRN_INPUT_PACKAGE package;
 
 // --- Thread --------------------------------------------------------------------------------------
 
@@ -78,32 +77,25 @@ void judgeWait()
     }
 }
 
-/** Adds a block; true with the last one of a package. */
-bool gather(const dsp::SpeechBlock &block)
+/** Adds a block; with the last one of a package there is something to hand over. */
+std::optional<SOC_SPEECH_REQUEST> gather(const dsp::SpeechBlock &block)
 {
     std::lock_guard guard(lock);
     if (!isRunning) // stopped while the block was on its way
-        return false;
+        return {};
     memcpy(speech + gatheredSamples, block.speech, sizeof(block.speech));
     gatheredSamples += sizeof(block.speech) / sizeof(i16);
     if (gatheredSamples < SOC_SPEECH_SAMPLES)
-        return false;
+        return {};
     gatheredSamples = 0;
-    request.kind = kind;
-    request.restart = shallRestart.exchange(false);
-    return true;
+    return SOC_SPEECH_REQUEST{kind, speech, SOC_SPEECH_SAMPLES, shallRestart.exchange(false), {}};
 }
 
 /** A package that is refused is dropped. */
-void handOver()
+void handOver(const SOC_SPEECH_REQUEST &request)
 {
     dsp::dumpPackage(request.kind, std::as_bytes(std::span(speech)), holdClock.isRunning());
-    isEngineBusy = 1;
-    if (HAL_memFlushCache(speech, sizeof(speech)) == 0 &&
-        Svr_EnginePutData(Svr_GetHandle(), &package, sizeof(package)) == 0)
-        return;
-    isEngineBusy = 0;
-    if (request.restart)
+    if (package.send(Svr_GetHandle(), SOC_SPEECH_WORDS, request) != 0 && request.restart)
         shallRestart = true;
 }
 
@@ -114,7 +106,7 @@ void *LasrProcThrMain(void *)
         while (isRunning && Audio_drvGetDvprParam(0)) // words wait for voices
             SAL_msleep(pause);
         judgeWait();
-        if (isEngineBusy) {
+        if (!package.isFree()) {
             SAL_msleep(pause);
             continue;
         }
@@ -122,12 +114,10 @@ void *LasrProcThrMain(void *)
         dsp::SpeechBlock *block = queue.take(holdClock.isRunning() ? pause : SAL_WAIT_FOREVER);
         if (!block)
             continue;
-        const bool isWhole = gather(*block);
+        const auto request = gather(*block);
         queue.giveBack(block);
-        if (isWhole) {
-            handOver();
-            package.number++;
-        }
+        if (request)
+            handOver(*request);
     }
     return nullptr;
 }
@@ -135,17 +125,13 @@ void *LasrProcThrMain(void *)
 // --- Start ---------------------------------------------------------------------------------------
 // Each step goes on where an earlier start has failed.
 
-/** The engine, and what it is given. */
+/** The engine. */
 i32 Audio_lasrInit()
 {
     if (Svr_EngineInit() != 0) {
         LOG_ERROR("Svr_EngineInit ERR!!");
         return -1;
     }
-    package.inputCount = 1;
-    package.inputType = SOC_SPEECH_WORDS;
-    package.request = &request;
-    package.busy[0] = &isEngineBusy;
     if (!hasKeywords)
         return 0;
     const QRN_MODEL_BLOCK *graph = Svr_GetHandle();
@@ -309,5 +295,5 @@ bool dsp::takeCommand()
 dsp::RecognitionState dsp::recognitionState()
 {
     std::lock_guard guard(lock);
-    return {isRunning, kind, holdClock.isRunning(), isEngineBusy != 0};
+    return {isRunning, kind, holdClock.isRunning(), !package.isFree()};
 }

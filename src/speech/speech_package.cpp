@@ -22,6 +22,7 @@ i32 SpeechPackage::send(const QRN_MODEL_BLOCK *graph, SOC_SPEECH_INPUT type,
     package_.inputType = type;
     package_.request = &request_;
     package_.busy[0] = &busy_;
+    package_.number++;
     busy_ = 1;
     if (Svr_EnginePutData(graph, &package_, sizeof(package_)) != 0) {
         LOG_ERROR("Svr_EnginePutData error");

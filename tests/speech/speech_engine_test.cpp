@@ -9,6 +9,7 @@
 #include "board/soc/speech_graphs.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "speech/audio_dvpr.h"
 #include "speech/audio_lasr.h"
 #include "speech/svr_hal.h"
 #include "speech/svr_memory.h"
@@ -52,12 +53,16 @@ TEST(SpeechEngine, LoadsWhatTheBoardHears)
 TEST(SpeechEngine, HasASecondGraphForRecordings)
 {
     TestHost host(108);
-    Audio_kwsSetSupport();
+    Audio_DvprSetSupport();
     ASSERT_EQ(Svr_EngineInit(), 0);
     const auto loaded = loadedModels();
     ASSERT_EQ(loaded.size(), 2u);
-    EXPECT_STRNE(loaded[0].keywords[3], "");
-    EXPECT_FALSE(strstr(loaded[0].keywords[3], "129"));
+    for (const SOC_SPEECH_MODELS &models : loaded) {
+        EXPECT_EQ(models.workSize, 26u << 20);
+        EXPECT_STREQ(models.keywords[0], "");
+        EXPECT_STRNE(models.keywords[3], "") << "voices need the wake word too";
+        EXPECT_FALSE(strstr(models.keywords[3], "129"));
+    }
     EXPECT_NE(Svr_GetHandle2()->handle, 0u);
 
     EXPECT_EQ(Svr_DeinitEng(), 0);
