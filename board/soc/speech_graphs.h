@@ -19,11 +19,37 @@ constexpr u32 SOC_NODE_RECORDING_ENGINE = 301, SOC_NODE_RECORDING = 399;
 enum SOC_SPEECH_KEY : u32 {
     SOC_SPEECH_WAKE_THRESHOLD = 0x1000, // i32; only a higher score counts
     SOC_SPEECH_COMMAND_THRESHOLD = 0x1001,
+    SOC_SPEECH_KEY_1003 = 0x1003,    // i32, unused
     SOC_SPEECH_SILENCE = 0x1005,     // i32
     SOC_SPEECH_ENROL_NUM = 0x1007,   // u32 utterances for one enrolment; 0 is 5
     SVRE_CFG_VPR_KEYWORD = 0x1008,   // eight i32 digits
     SOC_SPEECH_ENROL_RESET = 0x1009, // forgets the utterances held
 };
+
+// --- Models --------------------------------------------------------------------------------------
+
+using SOC_SPEECH_PATH = char[1024];
+
+/** The models behind both graphs. */
+struct SOC_SPEECH_MODELS {
+    u32 word0; // 2
+    u32 hasKeywords;
+    SOC_SPEECH_PATH keywords[5]; // speech, acoustics, decoding graph, wake word, silence
+    u32 hasSentences;
+    SOC_SPEECH_PATH sentences[6]; // speech, acoustics, vocabulary, language, hot words, silence
+    u32 hasIntents;
+    u32 word11280; // 35
+    SOC_SPEECH_PATH intents[2];
+    u32 hasVoices;
+    u32 word13336; // 1
+    SOC_SPEECH_PATH voices[6];
+    void *work; // until the graphs stand
+    u32 workSize;
+};
+static_assert(sizeof(SOC_SPEECH_MODELS) == 19492);
+static_assert(offsetof(SOC_SPEECH_MODELS, hasSentences) == 5128);
+static_assert(offsetof(SOC_SPEECH_MODELS, hasIntents) == 11276);
+static_assert(offsetof(SOC_SPEECH_MODELS, hasVoices) == 13332);
 
 // --- Package -------------------------------------------------------------------------------------
 

@@ -325,7 +325,7 @@ constexpr u32 DVPR_MODEL_SIZE = 1052;
 
 struct DVPR_REGISTER_PRM {
     u32 holdTime;    // seconds to wait for a voice
-    u32 registerNum; // utterances of an enrolment
+    u32 registerNum; // utterances of an enrolment; 0 is 5
 };
 
 struct DVPR_COMPARE_PRM {
@@ -341,7 +341,10 @@ struct DVPR_KEYWORD {
     char digits[8];
 };
 
-/** Enrols from the audio pack of an earlier event. */
+/**
+ * Enrols from the audio pack of an earlier event. The command takes as long as the engine; with 0
+ * an event has told what came of it.
+ */
 struct DVPR_IMPORT_PRM {
     u32 reserved0;
     const void *audioPack;

@@ -1,4 +1,4 @@
-// A row for each module of the debug shell; a missing module answers from its folder's pending.cpp.
+// A row for each module of the debug shell.
 #include "entry/shell_modules.h"
 
 #include <string_view>

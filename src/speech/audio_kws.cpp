@@ -183,16 +183,6 @@ i32 Audio_SpeechKwsAnrInit()
     return dsp::openNoiseReduction(noiseReduction, "audio_Kws", {1, 16000, 16, 640});
 }
 
-i32 setEngineParam(const SPEECH_RECOG_PRM &prm)
-{
-    if (prm.type != SPEECH_RECOG_WAKE_AND_COMMAND) {
-        LOG_ERROR("type %u needs the engine", prm.type);
-        return -1;
-    }
-    holdClock.setHoldTime(prm.holdTime);
-    return 0;
-}
-
 i32 startLibrary()
 {
     std::lock_guard guard(lock);
@@ -257,11 +247,6 @@ i32 Audio_SpeechStopKws()
 
 i32 Audio_SpeechSetKwsParam(const SPEECH_KWS_PRM *prm)
 {
-    // Until the engine recognises speech, its boards have this spotter. Their hosts send the
-    // shorter record: nothing behind it may be read.
-    if (BoardTypeParse_KwsSupport())
-        return setEngineParam(*reinterpret_cast<const SPEECH_RECOG_PRM *>(prm));
-
     const bool shallCapture = prm->capture == 1;
     if (shallCapture && !dsp::KeywordCapture::isNamed(*prm)) {
         LOG_ERROR("serial or name is no part of a path");

@@ -20,3 +20,19 @@ i32 Audio_SpeehRecProcProcess(char *text);
 void Audio_SpeehRecHelpInfo();
 const char *Audio_SpeehRecGetFuncitonList();
 }
+
+namespace dsp {
+
+// The engine has heard something. False after the host's stop: then he is not to hear of it.
+bool awaitCommand(); // the wake word
+bool takeCommand();  // a command or a sentence
+
+struct RecognitionState {
+    bool isRunning;
+    u32 kind; // SOC_SPEECH_KIND
+    bool isWoken;
+    bool isEngineBusy;
+};
+RecognitionState recognitionState(); // for the debug commands
+
+} // namespace dsp

@@ -31,7 +31,7 @@ namespace dsp {
 /** An event that another thread is to raise. */
 struct PostedEvent {
     DSP_CB_INFO info; // with the payload's size
-    u8 payload[32];
+    u8 payload[160];
 };
 
 /** Never waits for the host: events that it leaves too long are dropped, and that is logged. */

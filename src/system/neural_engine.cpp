@@ -32,9 +32,30 @@ i32 startFramework(QRN_HANDLE_BLOCK &framework, const FrameworkConfig &config)
     return -1;
 }
 
-i32 registerNode(u32 graph, u32 node, QRN_CALLBACK function)
+GraphRefusal makeGraph(EngineGraph &graph, const QRN_LOAD_MODEL_PARAM &load)
 {
-    const QRN_CALLBACK_PARAM callback = {node, 0, function, 0, {}};
+    EngineGraph made = {};
+    i32 status = QRN_LoadModel_V2(&load, sizeof(load), &made.model, sizeof(made.model));
+    if (status != 0) {
+        QRN_UnloadModel_V2(&made.model, sizeof(made.model));
+        return {GraphRefusal::MODEL, status};
+    }
+    QRN_CREATE_PARAM create = {};
+    create.load = load;
+    create.model = made.model;
+    status = QRN_Create_V2(&create, sizeof(create), &made.block, sizeof(made.block));
+    if (status != 0) {
+        QRN_Destroy_V2(&made.block, sizeof(made.block));
+        QRN_UnloadModel_V2(&made.model, sizeof(made.model));
+        return {GraphRefusal::GRAPH, status};
+    }
+    graph = made;
+    return {GraphRefusal::NONE, 0};
+}
+
+i32 registerNode(u32 graph, u32 node, QRN_CALLBACK function, u32 user)
+{
+    const QRN_CALLBACK_PARAM callback = {node, 0, function, user, {}};
     return QRN_SetCallback_V2(graph, &callback, sizeof(callback));
 }
 

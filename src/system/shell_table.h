@@ -16,8 +16,8 @@
 //     void Md_drvHelpInfo() { dsp::printShellHelp(shell); }
 //     const char *Md_tskGetFuncitonList() { return " md yuv debug"; }
 //
-// The shell (entry/shell_modules.cpp) calls these three already, and for some modules a
-// …_drvStatusInfoToFile in the status dump: whoever writes them deletes their lines in pending.cpp.
+// The shell (entry/shell_modules.cpp) calls these three, and for some modules a
+// …_drvStatusInfoToFile in the status dump.
 //
 // A function takes the words behind the keyword as numbers and texts, through withWords. One that
 // has optional words or hexadecimal numbers takes the ShellWords themselves. What a row cannot say

@@ -5,36 +5,23 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <initializer_list>
 #include <iterator>
 #include <string>
 
-#include "board/audio/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "board/speech/spoken_code.h"
-#include "dsp/audio.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "speech/audio_kws.h"
-#include "tests/support/sound.h"
-#include "tests/support/test_host.h"
+#include "tests/speech/hearing.h"
 #include "tests/support/wait.h"
 
 namespace {
 
+using test::say;
+
 constexpr u32 blockBytes = 1280;
 constexpr u32 pieceBytes = 8192;
-
-void say(std::initializer_list<board::SpokenWord> words)
-{
-    board::appendSound(board::SoundInput::Microphone, test::speakWords(words));
-}
-
-u32 nextEvent()
-{
-    return TestHost::waitFor(STREAM_ELEMENT_SPEECH_RECOG).info.subCode;
-}
 
 /** Whether the spotter works on two more pieces without an event. */
 bool staysQuiet()
@@ -88,48 +75,23 @@ TEST(LightSpotter, HearsWakeWordAndCommandAtTheMicrophone)
 
     // A command without wake word, and words that are one decibel too faint.
     say({{5, -20}, {0, -26}, {0, -25}, {5, -28}, {0, -20}, {5, -27}, {6, -20}, {0, -20}});
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 4);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_COMMAND + 4);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
 
     // The host's time, although it was set before the start.
     board::advanceClock(280'000);
     EXPECT_TRUE(staysQuiet());
     board::advanceClock(20'100);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_CONFIRM);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_CONFIRM);
     board::advanceClock(270'000);
     EXPECT_TRUE(staysQuiet());
     board::advanceClock(30'000);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_TIMEOUT);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_TIMEOUT);
 
     say({{7, -20}, {0, -20}, {16, -20}});
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 15);
-}
-
-TEST(LightSpotter, HearsBesideARing)
-{
-    TestHost host(108);
-    ASSERT_EQ(host.start(), 0);
-    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{2, 30}), -1);
-    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{0, 30}), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
-    const std::vector<i16> ring = test::tone(700, 16000, 20 * 16000);
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = ring.data();
-    clip.audioDataLen = ring.size() * sizeof(i16);
-    clip.enType = AUDIO_CLIP_RAW;
-    clip.sampleRate = 16000;
-    clip.audioPlayType = 1;
-    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, clip), 0);
-    ASSERT_TRUE(waitUntil([] {
-        const std::vector<i16> played = board::playedSound(0).samples;
-        return std::ranges::count_if(played, [](i16 sample) { return sample > 1000; }) > 1000;
-    }));
-    say({{0, -20}, {4, -20}});
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 3);
-    EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty()); // it still rings
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_COMMAND + 15);
 }
 
 TEST(LightSpotter, HearsTheWordsOfTheSceneFile)
@@ -140,8 +102,8 @@ TEST(LightSpotter, HearsTheWordsOfTheSceneFile)
     TestHost host(118);
     ASSERT_EQ(host.start(), 0);
     ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 2);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_COMMAND + 2);
 }
 
 TEST(LightSpotter, CanBeStoppedFromItsEvent)
@@ -154,11 +116,11 @@ TEST(LightSpotter, CanBeStoppedFromItsEvent)
     ASSERT_EQ(Audio_SpeechStartKws(), 0);
     const std::vector<u8> words = bytesOf(test::speakWords({{0, -20}, {3, -20}}));
     offer(words);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
     // The next start knows nothing of the wake word.
     ASSERT_EQ(Audio_SpeechStartKws(), 0);
     offer(bytesOf(test::speakWords({{3, -20}, {0, -20}})));
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
 }
 
 TEST(LightSpotter, DropsWhatItHasNoRoomFor)
@@ -179,7 +141,7 @@ TEST(LightSpotter, DropsWhatItHasNoRoomFor)
     std::vector<u8> word = bytesOf(board::speakWord({0, -20}));
     word.resize(7 * blockBytes);
     offer(word);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
     const std::string path = capturePath("", "", 0);
     EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= 90 * blockBytes; }));
     offer(std::vector<u8>(blockBytes, 200)); // there is room again
@@ -197,7 +159,7 @@ TEST(LightSpotter, GoesOnAfterAFailure)
     board::failNext("ZORSPEECH_KWS_Process");
     offer(std::vector<u8>(pieceBytes));
     offer(bytesOf(test::speakWords({{0, -20}})));
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
 }
 
 TEST(LightSpotter, CollectsSpeechInFiles)
@@ -232,8 +194,8 @@ TEST(LightSpotter, KeepsWhatItHearsAndHearsItAgain)
     std::vector<u8> speech = bytesOf(test::speakWords({{0, -20}, {2, -20}}));
     speech.resize(5 * pieceBytes);
     offer(speech);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 1);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_COMMAND + 1);
     AUDIO_KWS_INFO *info = nullptr;
     EXPECT_TRUE(waitUntil(
         [&] { return Audio_SpeechGetPrcoParam(&info) == 0 && info->savedLen == speech.size(); }));
@@ -242,8 +204,8 @@ TEST(LightSpotter, KeepsWhatItHearsAndHearsItAgain)
     // Each wake period has a file of its own, with two seconds from before.
     ASSERT_EQ(Audio_SpeechSetPrcoParam(1, 1, 0), 0);
     ASSERT_EQ(Audio_SpeechDebugProc(0, 1, nullptr, nullptr), 0);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_WAKE);
-    EXPECT_EQ(nextEvent(), SPEECH_EVENT_COMMAND + 1);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_COMMAND + 1);
     const std::string period = std::string(dsp::dataFolder) + "Audio_Befor_KWSRecog_0.pcm";
     EXPECT_TRUE(waitUntil([&] { return readFile(period).size() > 8 * pieceBytes; }));
     EXPECT_EQ(Audio_SpeechDebugProc(0, 0, nullptr, nullptr), 0);

@@ -30,8 +30,7 @@ constexpr u32 neuralMemory = 0; // the only memory id
 constexpr u32 faceGraphNum = 5; // the first proc types
 
 struct Graph {
-    QRN_MODEL_BLOCK model;
-    QRN_MODEL_BLOCK block;
+    dsp::EngineGraph made;
     std::atomic<u32> handle; // 0 until it is whole, and again from its end on
 };
 
@@ -95,39 +94,18 @@ void DfrHal_QrnMemShow(const QRN_MODEL_BLOCK &block)
     logMemory("stSharedMemInfo", block.stSharedMemInfo);
 }
 
-i32 loadModel(u32 procType, const QRN_LOAD_MODEL_PARAM &load)
+void logRefusal(const dsp::GraphRefusal &refusal, u32 procType)
 {
-    Graph &graph = engine.graphs[procType];
-    i32 status = QRN_LoadModel_V2(&load, sizeof(load), &graph.model, sizeof(graph.model));
-    if (status == 0) {
-        DfrHal_QrnMemShow(graph.model);
-        return 0;
-    }
-    if (procType == DFR_PROC_CODE)
-        LOG_ERROR("QRN_LoadModel idr error:%x", status);
+    const bool isCode = procType == DFR_PROC_CODE;
+    if (refusal.step == dsp::GraphRefusal::GRAPH && isCode)
+        LOG_ERROR("QRN_Create idr error:%x", refusal.status);
+    else if (refusal.step == dsp::GraphRefusal::GRAPH)
+        LOG_ERROR("QRN_Create graph i%d error:%x", procType, refusal.status);
+    else if (isCode)
+        LOG_ERROR("QRN_LoadModel idr error:%x", refusal.status);
     else
-        LOG_ERROR("QRN_LoadModel  error:%x graphid %d", status, load.graphId);
-    return -1;
-}
-
-i32 makeGraph(u32 procType, const QRN_LOAD_MODEL_PARAM &load)
-{
-    Graph &graph = engine.graphs[procType];
-    QRN_CREATE_PARAM create = {};
-    create.load = load;
-    create.model = graph.model;
-    i32 status = QRN_Create_V2(&create, sizeof(create), &graph.block, sizeof(graph.block));
-    if (status == 0) {
-        DfrHal_QrnMemShow(graph.block);
-        return 0;
-    }
-    if (procType == DFR_PROC_CODE)
-        LOG_ERROR("QRN_Create idr error:%x", status);
-    else
-        LOG_ERROR("QRN_Create graph i%d error:%x", procType, status);
-    if (QRN_Destroy_V2(&graph.block, sizeof(graph.block)) != 0)
-        LOG_ERROR("QRN_Destroy failed!");
-    return -1;
+        LOG_ERROR("QRN_LoadModel  error:%x graphid %d", refusal.status,
+                  dsp::graphTable[procType].graphId);
 }
 
 /** Unless it stands. */
@@ -137,16 +115,18 @@ i32 createGraph(u32 procType, u32 kind, const QRN_MODEL_CFG_DESC &config)
     if (graph.handle != 0)
         return 0;
     const DFR_GRAPH_INFO &info = dsp::graphTable[procType];
-    const QRN_LOAD_MODEL_PARAM load = {engine.framework.handle, kind, info.graphId, 0, &config, {}};
-    graph.model = graph.block = {};
-    if (loadModel(procType, load) != 0 || makeGraph(procType, load) != 0) {
-        QRN_UnloadModel_V2(&graph.model, sizeof(graph.model));
+    const dsp::GraphRefusal refusal =
+        dsp::makeGraph(graph.made, {engine.framework.handle, kind, info.graphId, 0, &config, {}});
+    if (refusal.step != dsp::GraphRefusal::NONE) {
+        logRefusal(refusal, procType);
         return -1;
     }
+    DfrHal_QrnMemShow(graph.made.model);
+    DfrHal_QrnMemShow(graph.made.block);
     for (u32 node : std::span(info.nodes, info.cbNum))
-        if (i32 status = dsp::registerNode(graph.block.handle, node, DfrHal_engCallback))
+        if (i32 status = dsp::registerNode(graph.made.block.handle, node, DfrHal_engCallback))
             LOG_WARN("QRN_Set_callback %d error, 0x%x", node, status);
-    graph.handle = graph.block.handle;
+    graph.handle = graph.made.block.handle;
     LOG_INFO("graphNum:%d create suc!", procType);
     return 0;
 }
@@ -175,9 +155,9 @@ void endGraph(u32 procType)
     Graph &graph = engine.graphs[procType];
     if (graph.handle.exchange(0) == 0)
         return;
-    if (i32 status = QRN_Destroy_V2(&graph.block, sizeof(graph.block))) {
+    if (i32 status = QRN_Destroy_V2(&graph.made.block, sizeof(graph.made.block))) {
         LOG_ERROR("QRN_Destroy fail i = %d  ret = 0x%x!!!", procType, status);
-        QRN_UnloadModel_V2(&graph.model, sizeof(graph.model));
+        QRN_UnloadModel_V2(&graph.made.model, sizeof(graph.made.model));
     }
 }
 
