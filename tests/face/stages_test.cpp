@@ -480,6 +480,7 @@ TEST_F(FaceStages, AHelmetIsLookedForAboveTheFace)
         {{0.9F, 0.8F, 0.125F, 0.25F}, {680, 268, 84, 162}},
         {{0.5F, 0.5F, 0.01F, 0.01F}, {382, 212, 16, 16}},
         {{0.999F, 0.999F, 0.01F, 0.01F}, {752, 416, 16, 16}},
+        {{1.25F, 0.5F, 0.125F, 0.25F}, {752, 140, 16, 188}}, // where only the other camera looks
     };
     const auto &frames = buf->stBufPrms;
     for (const auto &[face, region] : cases) {
