@@ -3,7 +3,6 @@
 #include "face/dfr_shut_down.h"
 
 #include <semaphore.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -95,13 +94,13 @@ void Dfr_drvMessage(i32 sig)
         exit(0);
     }
     shutDown = Failed;
+    shutDown.notify_all();
 }
 
 void dsp::endInFailure()
 {
     Dfr_drvMessage(0);
-    while (shutDown == UnderWay) // in another thread, which has taken the memory away
-        pause();
+    shutDown.wait(UnderWay); // in another thread, which has taken the memory away
     LOG_ERROR("no memory for faces");
     abort();
 }

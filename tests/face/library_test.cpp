@@ -150,7 +150,7 @@ TEST_F(FacePool, IsGivenToTheEngineWithTheFirstModel)
     EXPECT_FALSE(dsp::isPoolEnabled());
     EXPECT_EQ(access.flush(access.pool, 63), -1);
     EXPECT_EQ(access.flush(access.pool + 1, 64), -1);
-    EXPECT_EQ(access.flush(access.pool, 64 + 384'001), -1);
+    EXPECT_EQ(access.flush(access.pool, FACE_POOL_FEATURES + 384'001), -1);
     EXPECT_FALSE(dsp::isPoolEnabled());
 
     EXPECT_EQ(access.flush(access.pool, 64), 0);
@@ -174,8 +174,8 @@ TEST_F(FacePool, IsGivenToTheEngineWithTheFirstModel)
     EXPECT_EQ(access.unlock(), 0);
 
     const u32 settings = board::callCount("QRN_SetConfig_V2");
-    EXPECT_EQ(access.flush(access.pool, 64 + 384'000), 0);
-    EXPECT_EQ(dsp::flushedPoolLength(0), 64U + 384'000);
+    EXPECT_EQ(access.flush(access.pool, FACE_POOL_FEATURES + 384'000), 0) << "the last slot, too";
+    EXPECT_EQ(dsp::flushedPoolLength(0), FACE_POOL_FEATURES + 384'000);
     EXPECT_EQ(board::callCount("QRN_SetConfig_V2"), settings) << "once is enough";
 }
 

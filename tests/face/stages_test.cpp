@@ -303,6 +303,23 @@ TEST_F(FaceStages, AnEngineThatAlwaysRefusesNeedsARestart)
     EXPECT_EQ(drv.sendfailcnt, 132U) << "stopped: nothing is submitted";
 }
 
+TEST_F(FaceStages, RefusedFeaturesCountAsFailures)
+{
+    drv.sendfailcnt = 0;
+    for (u32 refused : {2, 1}) { // of two persons
+        add({.x = 200, .y = 300, .size = 240, .identity = 21});
+        add({.x = 900, .y = 300, .size = 240, .identity = 22});
+        drv.pacing.bmInterval = 1;
+        board::failNext("QRN_InputData_V2 2", refused);
+        ASSERT_EQ(dsp::passOn(drv.BmThQue, *buf), 0);
+        dsp::release(*buf);
+        EXPECT_EQ(nextPerson().record.code, u32(DFR_1VN_NO_FEATURE));
+        nextPerson();
+        begin();
+        EXPECT_EQ(drv.sendfailcnt, 1U) << "the engine works as long as it takes one of them";
+    }
+}
+
 TEST_F(FaceStages, RecognitionTakesTurnsForEachPerson)
 {
     struct {
@@ -463,6 +480,7 @@ TEST_F(FaceStages, AHelmetIsLookedForAboveTheFace)
         {{0.9F, 0.8F, 0.125F, 0.25F}, {680, 268, 84, 162}},
         {{0.5F, 0.5F, 0.01F, 0.01F}, {382, 212, 16, 16}},
         {{0.999F, 0.999F, 0.01F, 0.01F}, {752, 416, 16, 16}},
+        {{1.25F, 0.5F, 0.125F, 0.25F}, {752, 140, 16, 188}}, // where only the other camera looks
     };
     const auto &frames = buf->stBufPrms;
     for (const auto &[face, region] : cases) {

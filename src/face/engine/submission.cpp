@@ -58,27 +58,33 @@ void keepPace(u64 last, u64 interval)
         SAL_msleep((interval - passed) * 87 / 100);
 }
 
-/** Gets one feature of a person. Its consumer is told in any case: he waits for all of them. */
-void extractFeature(DfrHalProcSlot &slot, DfrBuffer &buf)
+/**
+ * Gets one feature of a person. Its consumer is told in any case: he waits for all of them. False
+ * when the engine has refused the request.
+ */
+bool extractFeature(DfrHalProcSlot &slot, DfrBuffer &buf)
 {
     i32 status = submit(slot, 0);
     if (status == 0)
         awaitRelease(slot, g_stDspStatus.qrnicnt1, g_stDspStatus.qrnocnt1);
     else
         LOG_WARN("ret = %x %d", status, buf.bufIdx);
-    if (slot.isReported || !slot.consumer)
-        return;
-    slot.result.status = status ? status : -1;
-    buf.moment.times[slot.person].bmEnd = dsp::elapsed(buf);
-    slot.consumer(DFR_ENG_FEAT, &buf, &slot.result);
+    if (!slot.isReported && slot.consumer) {
+        slot.result.status = status ? status : -1;
+        buf.moment.times[slot.person].bmEnd = dsp::elapsed(buf);
+        slot.consumer(DFR_ENG_FEAT, &buf, &slot.result);
+    }
+    return status == 0;
 }
 
-void extractFeatures(DfrBuffer &buf)
+/** -1 when the engine has refused all of them. */
+i32 extractFeatures(DfrBuffer &buf)
 {
     DfrHalProcSlot &slot = dsp::engineSlot(DFR_PROC_FEATURE);
     DFR_MOMENT &moment = buf.moment;
     g_stDspStatus.qrniidx1 = buf.frameId;
     u64 last = 0;
+    bool isAnyTaken = moment.bmNum == 0;
     for (u32 p = 0; p < moment.bmNum; p++) {
         const DFR_BM_PERSON &person = moment.persons[p];
         for (u32 k = 0; k < person.featureNum; k++) {
@@ -90,9 +96,10 @@ void extractFeatures(DfrBuffer &buf)
             dsp::fillFeatureRequest(slot, buf, p, camera);
             if (buf.prop.halLog[DFR_PROC_FEATURE] == 1)
                 DfrHal_print(&slot.request.face, &buf, __LINE__, moment.bmNum, p);
-            extractFeature(slot, buf);
+            isAnyTaken |= extractFeature(slot, buf);
         }
     }
+    return isAnyTaken ? 0 : -1;
 }
 
 } // namespace
@@ -131,10 +138,8 @@ i32 DfrHal_Process(const DfrHalProcPrm *prcPrm, u32 retries)
         LOG_ERROR("Input procType %u or dfrbuf %p error ", procType, buffer);
         return -1;
     }
-    if (procType == DFR_PROC_FEATURE) {
-        extractFeatures(static_cast<DfrBuffer &>(*buffer));
-        return 0;
-    }
+    if (procType == DFR_PROC_FEATURE)
+        return extractFeatures(static_cast<DfrBuffer &>(*buffer));
     DfrHalProcSlot &slot = dsp::engineSlot(procType);
     if (dsp::fillRequest(slot, *prcPrm) != 0)
         return -1;

@@ -43,16 +43,17 @@ i32 createSearch()
         LOG_WARN("Init Eng error sts = %d", status);
         return -1;
     }
+    // First, since the library's memory pool can't be given back.
+    void *scratch = SAL_memAlloc(scratchSize, "dfrExtCmp");
+    if (!scratch)
+        return -1;
+    dsp::Cleanup freeScratch([&] { SAL_allocMemFree(scratch); });
     const u32 framework = dsp::engineFramework();
     void *memory = nullptr;
     if (i32 status = MemPoolObjInit_V2(framework, memorySpace, memorySize, &memory)) {
         LOG_ERROR("MemPoolObjInit error %x", status);
         return -1;
     }
-    void *scratch = SAL_memAlloc(scratchSize, "dfrExtCmp");
-    if (!scratch)
-        return -1;
-    dsp::Cleanup freeScratch([&] { SAL_allocMemFree(scratch); });
     const SOC_FACE_SEARCH_CREATE create = {
         .maxFeatures = maxFeatures,
         .modelSize = sizeof(FACE_MODEL),

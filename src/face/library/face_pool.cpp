@@ -251,7 +251,7 @@ i32 DfrHal_FaceFlushCache(void *address, u32 length)
         LOG_ERROR("modle pool virtaddr is not alloc !");
         return -1;
     }
-    const u32 size = headerSize + pool.slots * featureSize;
+    const u32 size = FACE_POOL_FEATURES + pool.slots * featureSize;
     if (length > size) {
         LOG_ERROR("flush cache len over %u %u", length, size);
         return -1;

@@ -30,7 +30,7 @@ constexpr Margin alongFace = {0.7F, 1.05F};
 
 Range rangeOf(u32 size, float faceStart, float faceLength, const Margin &margin, u32 multiple)
 {
-    const u32 start = size * faceStart;
+    const u32 start = size * std::clamp(faceStart, 0.0F, 1.0F);
     const u32 length = size * faceLength;
     const float end = start + margin.after * length;
     Range range = {0, std::min<u32>(size, end)};
