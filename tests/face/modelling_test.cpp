@@ -484,6 +484,14 @@ TEST_F(FaceModelling, ReturnsAPictureOfTheFaceThatNeedsNoEngine)
     EXPECT_EQ(board::callCount("QRN_InputData_V2"), calls);
 }
 
+TEST_F(FaceModelling, CutsNoFaceToFitTheCrop)
+{
+    const Scene wide = {960, 560, {{.x = 20, .y = 10, .size = 540, .identity = 42}}};
+    const Scene square = {960, 960, {{.x = 80, .y = 80, .size = 800, .identity = 43}}};
+    EXPECT_TRUE(learn(makeFile(Png, wide)).is(42));
+    EXPECT_TRUE(learn(makeFile(Jpeg, square)).is(43));
+}
+
 TEST_F(FaceModelling, CompressesAndConverts)
 {
     constexpr u32 size = 2080;

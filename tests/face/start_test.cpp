@@ -316,19 +316,27 @@ TEST(FaceMoments, PicturesOfTheHostTakeTheCamerasPlace)
     EXPECT_EQ(detect(start), -1) << "one is missing";
     start.infraredPicture = picture.data();
     DfrBuffer &buf = createStopped(host);
-    ASSERT_EQ(Dfr_drvInsertFrame(&start), 0);
-    for (u32 width : {384, 400}) { // the second one has another shape
+    struct {
+        u16 visibleWidth, infraredWidth, infraredHeight;
+        u8 luma;
+    } const cases[] = {
+        {384, 384, 216, 77},
+        {400, 384, 216, 0},     // has another shape
+        {384, 50464, 28386, 0}, // is so large that its length overflows
+    };
+    for (const auto &[visibleWidth, infraredWidth, infraredHeight, luma] : cases) {
+        start.visibleWidth = visibleWidth;
+        start.infraredWidth = infraredWidth;
+        start.infraredHeight = infraredHeight;
+        ASSERT_EQ(Dfr_drvInsertFrame(&start), 0);
         Dfr_drvFramePut(buf);
         ASSERT_TRUE(waitUntil([&] { return Dfr_drvFrameCopy(buf) == 0; }));
         EXPECT_EQ(buf.moment.needBm, 1U);
         EXPECT_EQ(buf.moment.pictureId, 1234U);
         for (DFR_FRAME frame : {VIS_BASE, VIS_MID, NIR_BASE, NIR_MID, NIR_LIVE}) {
             const SAL_FRAME_BUF &shown = buf.stBufPrms[frame];
-            EXPECT_EQ(shown.virAddr[0][shown.stride[0] * shown.height / 2], width == 384 ? 77 : 0)
-                << frame;
+            EXPECT_EQ(shown.virAddr[0][shown.stride[0] * shown.height / 2], luma) << frame;
         }
-        start.visibleWidth = 400;
-        ASSERT_EQ(Dfr_drvInsertFrame(&start), 0);
     }
 }
 

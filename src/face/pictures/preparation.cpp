@@ -47,7 +47,23 @@ bool isSearched(const BmBufInfo &buf)
 
 // --- A picture of the face -----------------------------------------------------------------------
 
-/** Cuts frames[0] to the face that has been found in it. */
+/** Whether a crop shows the whole face, but for what rounding takes away. */
+bool holdsFace(const SAL_CROP &crop, const SAL_FRAME_BUF &picture, const NORM_RECT &face)
+{
+    constexpr float rounding = 4;
+    const auto holds = [](u32 start, u32 length, float faceStart, float faceLength, u32 side) {
+        const float first = std::max(faceStart, 0.0F) * side;
+        const float end = std::min(faceStart + faceLength, 1.0F) * side;
+        return start <= first + rounding && end <= start + length + rounding;
+    };
+    return holds(crop.left, crop.width, face.x, face.w, picture.width) &&
+           holds(crop.top, crop.height, face.y, face.h, picture.height);
+}
+
+/**
+ * Cuts frames[0] to the face that has been found in it. A face that is too close for the shape of
+ * such pictures keeps the whole one.
+ */
 i32 Dfr_ImageCropScale(BmBufInfo &buf)
 {
     const auto &[width, height] = modelSize;
@@ -63,6 +79,8 @@ i32 Dfr_ImageCropScale(BmBufInfo &buf)
     }
     crop.width = dsp::alignDown(crop.width, 4);
     crop.height = dsp::alignDown(crop.height, 4);
+    if (!holdsFace(crop, picture, buf.answer.face.rect))
+        return 0;
     HAL_salBuffUpdateStruct(&buf.frame, crop.width, crop.height, 4);
     dsp::copyPart(picture, crop, buf.frame);
     dsp::saveBmFrame(buf, buf.frame, "beforeCrop");

@@ -38,27 +38,26 @@ i32 prepare(SAL_FRAME_BUF &frame, const DFR_SIZE &size, u32 camera)
     return 0;
 }
 
-bool hasShapeOfFrame(const Picture &picture)
+bool fits(const Picture &picture)
 {
     const auto &[width, height] = picture.frame;
-    if (width * picture.height == height * picture.width)
+    if (width * picture.height != height * picture.width) {
+        LOG_ERROR(picture.badShape, width, height, picture.width, picture.height);
+        return false;
+    }
+    if (picture.width <= width)
         return true;
-    LOG_ERROR(picture.badShape, width, height, picture.width, picture.height);
+    LOG_WARN(picture.tooLarge, picture.data, picture.width * picture.height * 3 / 2,
+             width * height * 3 / 2);
     return false;
 }
 
 void insert(const Picture &picture, SAL_FRAME_BUF &frame)
 {
-    const auto &[data, width, height, size, badShape, tooLarge] = picture;
-    const u32 length = width * height * 3 / 2;
-    if (length > frame.bufLen) {
-        LOG_WARN(tooLarge, data, length, frame.bufLen);
+    if (!picture.data || picture.width == 0)
         return;
-    }
-    if (!data || length == 0)
-        return;
-    dsp::layOutNv12(frame, width, height, width);
-    memcpy(frame.virAddr[0], data, length);
+    dsp::layOutNv12(frame, picture.width, picture.height, picture.width);
+    memcpy(frame.virAddr[0], picture.data, picture.width * picture.height * 3 / 2);
 }
 
 } // namespace
@@ -88,8 +87,8 @@ i32 Dfr_drvInsertFrame(const DfrFdStartParam *start)
             return -1;
     drv.insertType = type;
     drv.insertId = start->pictureId;
-    // Pictures of another shape leave the frames empty: the host sees that there is nobody.
-    if (!hasShapeOfFrame(pictures[DFR_VISIBLE]) || !hasShapeOfFrame(pictures[DFR_INFRARED]))
+    // Pictures that don't fit leave the frames empty: the host sees that there is nobody.
+    if (!fits(pictures[DFR_VISIBLE]) || !fits(pictures[DFR_INFRARED]))
         return 0;
     LOG_INFO("insert info type %d wl %dx%d ir %dx%d!", type, start->visibleWidth,
              start->visibleHeight, start->infraredWidth, start->infraredHeight);
