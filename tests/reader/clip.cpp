@@ -16,7 +16,6 @@ extern "C" {
 #include <cstring>
 #include <fstream>
 #include <iterator>
-#include <span>
 #include <string>
 
 namespace {
@@ -45,7 +44,7 @@ AVCodecContext *makeVideoCodec(VIDEO_ENC_TYPE type)
     av_opt_set(codec->priv_data, "tune", "zerolatency", 0);
     if (isH265)
         av_opt_set(codec->priv_data, "x265-params",
-                   "slices=3:ctu=16:info=0:scenecut=0:open-gop=0:bframes=0:frame-threads=1:"
+                   "slices=3:ctu=16:info=0:scenecut=0:bframes=0:frame-threads=1:"
                    "pools=1:wpp=1:log-level=error",
                    0);
     else
@@ -63,14 +62,6 @@ AVCodecContext *makeSoundCodec()
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     av_channel_layout_default(&codec->ch_layout, 1);
     return codec;
-}
-
-/** The decoder unit takes key slices of type 19 alone; this encoder calls the same ones 20. */
-void nameKeySlices(std::span<u8> units)
-{
-    for (size_t i = 0; i + 3 < units.size(); i++)
-        if (units[i] == 0 && units[i + 1] == 0 && units[i + 2] == 1 && units[i + 3] == 20 << 1)
-            units[i + 3] = 19 << 1;
 }
 
 /** `fill` draws each frame. */
@@ -93,8 +84,6 @@ Encoded encode(AVCodecContext *codec, u32 frames, Fill fill)
         avcodec_send_frame(codec, i < frames ? frame : nullptr);
         AVPacket *packet = av_packet_alloc();
         for (; avcodec_receive_packet(codec, packet) == 0; packet = av_packet_alloc()) {
-            if (codec->codec_id == AV_CODEC_ID_HEVC)
-                nameKeySlices({packet->data, static_cast<size_t>(packet->size)});
             packet->duration = codec->width ? 1 : codec->frame_size;
             encoded.packets.push_back(packet);
             // The sound encoder begins before 0, and the muxer would delay the pictures.

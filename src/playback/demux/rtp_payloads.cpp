@@ -28,8 +28,6 @@ enum H264UnitType : u32 {
 
 enum H265UnitType : u32 {
     h265LastOther = 9,
-    h265FirstKey = 16,
-    h265LastKey = 21,
     h265Vps = 32,
     h265Sps = 33,
     h265Pps = 34,
@@ -269,8 +267,7 @@ bool RtpDemuxer::takeH265(Payload payload)
     const u8 fragment = isFragment ? payload[2] : fragmentStart | fragmentEnd;
     const u32 unitType = isFragment ? fragment & nal.typeMask : type;
     if (isEncrypted() && (fragment & fragmentStart)) {
-        const bool isKey =
-            (unitType >= h265FirstKey && unitType <= h265LastKey) || unitType == h265Sps;
+        const bool isKey = nal.isKeySlice(unitType) || unitType == h265Sps;
         track_->info.video.frameKind = isKey                       ? DSC_FRAME_KEY
                                        : unitType <= h265LastOther ? DSC_FRAME_OTHER
                                                                    : DSC_FRAME_UNKNOWN;
