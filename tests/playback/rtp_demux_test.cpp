@@ -205,6 +205,7 @@ TEST(RtpDemux, EncipheredUnitsTellTheirType)
 TEST(RtpDemux, PacketsOfEachPayloadFormat)
 {
     const Bytes none;
+    const Bytes adts = {0xFF, 0xF1, 0x60, 0x40, 1, 0x3F, 0xFC, 7, 8};
     const struct {
         const char *name;
         u32 payloadType;
@@ -228,6 +229,7 @@ TEST(RtpDemux, PacketsOfEachPayloadFormat)
         {"H.265 aggregation", 96, RTP_VIDEO_H265, {0x60, 1, 0, 1, 9}, none, 0, 0},
         {"codec not known", 96, 0, {0x41, 5, 6}, none, 0, 0},
         {"AAC", 104, RTP_VIDEO_H264, {0, 16, 0, 2 << 3, 7, 8}, {7, 8}, 0, 0},
+        {"AAC of the device", 104, RTP_VIDEO_H264, adts, adts, 0, 0},
         {"AAC, wrong size", 104, RTP_VIDEO_H264, {0, 16, 0, 3 << 3, 7, 8}, none, 0, 0},
         {"G.711", 0, RTP_VIDEO_H264, {7, 8}, {7, 8}, 0, 0},
         {"no such track", 33, RTP_VIDEO_H264, {7, 8}, none, 0, 0},

@@ -55,9 +55,9 @@ bool PsToRtpConverter::send(u32 payloadType, bool hasMarker, Payload header, Pay
     if (!param_.output || prefixSize + size + padding > param_.outputSize - written_)
         return false;
 
-    const Stream stream = payloadType == param_.audioPayloadType   ? AUDIO
-                          : payloadType == param_.videoPayloadType ? VIDEO
-                                                                   : PRIVATE;
+    const Stream stream = payloadType == tracks_[AUDIO].payloadType ? AUDIO
+                          : payloadType == param_.videoPayloadType  ? VIDEO
+                                                                    : PRIVATE;
     const bool hasExtension = payloadType == privatePayload && param_.sendsDescriptors;
     ByteWriter out(param_.output + written_);
     out.wordLittleEndian(3 | (prefixSize + size + padding) << 16);
@@ -181,7 +181,7 @@ bool PsToRtpConverter::RTP_pack_other_stream(u32 payloadType, Payload unit, bool
         return packJpeg(unit, hasMarker);
     const u32 audio = tracks_[AUDIO].type;
     const bool isMpegAudio =
-        payloadType == param_.audioPayloadType &&
+        payloadType == tracks_[AUDIO].payloadType &&
         (audio == PACK_STREAM_MPEG1_AUDIO ||
          (audio == PACK_STREAM_MPEG2_AUDIO && payloadType == mpegAudioPayload));
     const u32 headerSize = isMpegAudio ? 4 : 0;

@@ -5,6 +5,7 @@
 
 #include "pack/byte_reader.h"
 #include "pack/video_codec.h"
+#include "playback/convert/payload_types.h"
 #include "playback/demux/rtp_demuxer.h"
 
 namespace dsp {
@@ -116,6 +117,8 @@ bool RtpDemuxer::takeMpeg(Payload payload)
 /** One access unit behind a header of 16 bits. */
 bool RtpDemuxer::takeAac(Payload payload)
 {
+    if (beginsWithAdts(payload))
+        return takeWhole(payload);
     ByteReader in(payload);
     const u32 headerBits = in.half();
     const u32 unitSize = in.bits(13);
