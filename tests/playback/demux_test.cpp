@@ -267,6 +267,22 @@ TEST(Demux, AProgramStreamOfTheDeviceComesBack)
     expectClip(ring.frames, clip, "program stream");
 }
 
+TEST(Demux, PrivateRecordsOfTheDeviceComeApart)
+{
+    Packer packer(MUX_RTP);
+    const Bytes record = join({{0, 7, 0, 99}, Bytes(396, 5)}); // type and words behind it
+    MUX_IN_DATA_BUFF in = packer.frame(record, 1000);
+    in.bVideo = 0;
+    in.uiFrameType = MUX_FRAME_PRIVATE;
+    RtpSender sender;
+    sender.end();
+    Ring ring(4099, DEM_RTP, DEM_RTP);
+    ring.play(join({packer.pack(in), sender.stream}));
+    ASSERT_EQ(ring.frames.size(), 1U);
+    EXPECT_EQ(ring.frames[0].info.bufType, DEM_BUF_PRIVATE);
+    EXPECT_EQ(ring.frames[0].data, Bytes(396, 5));
+}
+
 TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)
 {
     RtpSender sender;
