@@ -11,6 +11,7 @@
 #include "playback/convert/rtp_to_ps.h"
 #include "playback/demux/mpeg2_demux.h"
 #include "tests/support/packer.h"
+#include "tests/support/picture_files.h"
 #include "tests/support/stream_reader.h"
 
 namespace {
@@ -431,6 +432,27 @@ TEST(PsToRtp, SoundKeepsItsCodec)
             payloadType == 104 ? join({auHeader, {sound.begin() + 7, sound.end()}}) : sound;
         EXPECT_TRUE(std::equal(expected.begin(), expected.end(), found[0].begin() + 12));
     }
+}
+
+TEST(PsToRtp, JpegPicturesOfTheDeviceStayWhole)
+{
+    Bytes jpeg = test::makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32 x, u32 y) {
+        return Bytes{u8(x * y), u8(x), u8(y)};
+    });
+    jpeg.insert(jpeg.end() - 2, 4000, 9); // for several packets
+    Packer packer(MUX_RTP);
+    RtpToPs toPs;
+    PsToRtp toRtp;
+    Bytes stream;
+    for (u64 time : {1000, 1040})
+        stream = join(
+            {stream, toPs.convertAll(packer.pack(packer.frame(jpeg, time, VIDEO_ENC_TYPE_MJPEG)))});
+    // The first picture comes before the map.
+    EXPECT_TRUE(readStream(stream, PACK_STREAM_MJPEG) == jpeg);
+    Bytes again;
+    for (const Bytes &packet : splitRtp(packetsOf(toRtp.convert(stream), 96)))
+        again.insert(again.end(), packet.begin() + 20, packet.end());
+    EXPECT_TRUE(again == jpeg);
 }
 
 /** The time of a frame can stand with its delimiter alone. */

@@ -10,6 +10,7 @@
 #include "playback/demux/channel.h"
 #include "tests/support/clip.h"
 #include "tests/support/packer.h"
+#include "tests/support/picture_files.h"
 
 namespace {
 
@@ -265,6 +266,30 @@ TEST(Demux, AProgramStreamOfTheDeviceComesBack)
     Ring ring(20011, DEM_RTP | DEM_PS, DEM_PS);
     ring.play(stream, 777);
     expectClip(ring.frames, clip, "program stream");
+}
+
+TEST(Demux, PicturesOfTheDeviceComeWhole)
+{
+    Bytes jpeg = test::makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32 x, u32 y) {
+        return Bytes{u8(x * y), u8(x), u8(y)};
+    });
+    jpeg.insert(jpeg.end() - 2, 4000, 9); // for several packets
+    Packer packer(MUX_RTP);
+    Bytes stream;
+    for (u32 i = 0; i < 4; i++) {
+        MUX_IN_DATA_BUFF in = packer.frame(jpeg, 1000 + 40 * i, VIDEO_ENC_TYPE_MJPEG);
+        stream = join({stream, packer.pack(in)});
+    }
+    RtpSender sender;
+    sender.end();
+    Ring ring(20011, DEM_RTP, DEM_RTP);
+    ring.play(join({stream, sender.stream}), 777);
+    ASSERT_EQ(ring.frames.size(), 4U);
+    for (const Frame &frame : ring.frames) {
+        EXPECT_EQ(frame.info.frameType, DEM_FRAME_MJPEG);
+        EXPECT_EQ(frame.info.width, 320U);
+        EXPECT_TRUE(frame.data == jpeg);
+    }
 }
 
 TEST(Demux, PrivateRecordsOfTheDeviceComeApart)

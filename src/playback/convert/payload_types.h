@@ -35,6 +35,14 @@ constexpr const PayloadType *findPayloadType(u32 PayloadType::*field, u32 value)
     return row == std::end(payloadTypes) ? nullptr : row;
 }
 
+/** The device's own JPEG pictures keep their headers, behind that of the payload. */
+inline bool beginsWholeJpeg(std::span<const u8> payload)
+{
+    constexpr u8 start[] = {0, 0, 0, 0, 1};
+    return payload.size() > 9 && std::equal(start, std::end(start), payload.begin()) &&
+           payload[8] == 0xFF && payload[9] == 0xD8;
+}
+
 /** The device's own AAC frames travel with their ADTS header, those of others behind a length. */
 inline bool beginsWithAdts(std::span<const u8> payload)
 {

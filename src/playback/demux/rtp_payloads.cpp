@@ -177,6 +177,14 @@ u32 RtpDemuxer::detectCodec(Payload payload)
 
 bool RtpDemuxer::takeFilm(Payload payload)
 {
+    // The device gives JPEG pictures the payload type of its films, whose units never begin so.
+    track_->hasPictures = payload[0] == 0 && (track_->hasPictures || beginsWholeJpeg(payload));
+    if (track_->hasPictures) {
+        codec_ = track_->codec = RTP_VIDEO_JPEG;
+        const bool isTaken = takeJpeg(payload);
+        track_->codec = RTP_VIDEO_H264; // the next packet can be one of a film again
+        return isTaken;
+    }
     codec_ = detectCodec(payload);
     if (codec_ != RTP_VIDEO_H264 && codec_ != RTP_VIDEO_H265)
         return false;
