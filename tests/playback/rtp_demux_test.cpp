@@ -195,11 +195,17 @@ TEST(RtpDemux, EncipheredUnitsTellTheirType)
     const Bytes key = makeUnit({0xAA}, 5000), small = makeUnit({0xAA}, 500);
     send(packer.keyFrame({}, sps, pps, key, 40));
     send(packer.frame(small, 80));
+    const Bytes sound = makeUnit({0xAA}, 300);
+    MUX_IN_DATA_BUFF in = packer.frame(sound, 120);
+    in.bVideo = 0;
+    in.uiFrameType = MUX_FRAME_AUDIO;
+    in.uiAudioType = AUDIO_ENC_TYPE_AAC;
+    send(in);
     EXPECT_EQ(types, (std::vector<u32>{7, 8, 5, 1}));
     Bytes sent;
     for (const Bytes *unit : {&sps, &pps, &key, &small})
         sent.insert(sent.end(), unit->begin() + 4, unit->end());
-    EXPECT_TRUE(data == sent);
+    EXPECT_TRUE(data == join({sent, sound}));
 }
 
 TEST(RtpDemux, PacketsOfEachPayloadFormat)

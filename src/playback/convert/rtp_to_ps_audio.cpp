@@ -96,7 +96,7 @@ void RtpToPsConverter::takeAmr(Payload payload, Payload sizes)
 bool RtpToPsConverter::takeAac(Payload payload)
 {
     constexpr u32 auHeaderBits = 16;
-    if (beginsWithAdts(payload)) {
+    if (stream_.encryptMode || beginsWithAdts(payload)) {
         writeAudio(payload);
         return true;
     }

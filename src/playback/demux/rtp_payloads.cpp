@@ -117,7 +117,7 @@ bool RtpDemuxer::takeMpeg(Payload payload)
 /** One access unit behind a header of 16 bits. */
 bool RtpDemuxer::takeAac(Payload payload)
 {
-    if (beginsWithAdts(payload))
+    if (isEncrypted() || beginsWithAdts(payload))
         return takeWhole(payload);
     ByteReader in(payload);
     const u32 headerBits = in.half();
