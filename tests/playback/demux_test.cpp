@@ -211,6 +211,15 @@ TEST(Demux, AClipIsTheSameInEachContainer)
     }
 }
 
+// Pictures that are shown in another order are due at even distances all the same.
+TEST(Demux, FilmsAreReadAtAnEvenPace)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264, false);
+    Ring ring(20011, DEM_MP4, DEM_MP4);
+    ring.play(clip.film, 777);
+    expectClip(ring.frames, clip, "MP4");
+}
+
 // A picture whose end was lost is given up, and so are pieces of a unit without its start.
 TEST(Demux, ALostPacketCostsNoOtherPicture)
 {

@@ -27,7 +27,7 @@ struct Encoded {
     std::vector<AVPacket *> packets;
 };
 
-AVCodecContext *makeVideoCodec(VIDEO_ENC_TYPE type)
+AVCodecContext *makeVideoCodec(VIDEO_ENC_TYPE type, bool isSorted)
 {
     const bool isH265 = type == VIDEO_ENC_TYPE_H265;
     AVCodecContext *codec =
@@ -41,7 +41,10 @@ AVCodecContext *makeVideoCodec(VIDEO_ENC_TYPE type)
     codec->thread_count = 1;
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     av_opt_set(codec->priv_data, "preset", "ultrafast", 0);
-    av_opt_set(codec->priv_data, "tune", "zerolatency", 0);
+    if (isSorted)
+        av_opt_set(codec->priv_data, "tune", "zerolatency", 0);
+    else
+        codec->max_b_frames = 3;
     if (isH265)
         av_opt_set(codec->priv_data, "x265-params",
                    "slices=3:ctu=16:info=0:scenecut=0:bframes=0:frame-threads=1:"
@@ -88,7 +91,9 @@ Encoded encode(AVCodecContext *codec, u32 frames, Fill fill)
             encoded.packets.push_back(packet);
             // The sound encoder begins before 0, and the muxer would delay the pictures.
             const i64 number = static_cast<i64>(encoded.packets.size()) - 1;
-            packet->pts = packet->dts = number * packet->duration;
+            const i64 delay = codec->has_b_frames; // until the first picture can be shown
+            packet->pts = delay ? packet->pts + delay : number * packet->duration;
+            packet->dts = number * packet->duration;
         }
         av_packet_free(&packet);
     }
@@ -160,11 +165,11 @@ void lengthenStartCodes(std::vector<u8> &picture)
 
 } // namespace
 
-extern "C" test::Clip *makeTestClip(VIDEO_ENC_TYPE type)
+extern "C" test::Clip *makeTestClip(VIDEO_ENC_TYPE type, bool isSorted)
 {
     av_log_set_level(AV_LOG_ERROR);
     Encoded tracks[] = {
-        encode(makeVideoCodec(type), test::clipPictures,
+        encode(makeVideoCodec(type, isSorted), test::clipPictures,
                [](AVFrame &frame, u32 i) {
                    memset(frame.data[0], static_cast<int>(test::clipLuma(i)),
                           static_cast<size_t>(frame.linesize[0]) * test::clipHeight);
