@@ -436,10 +436,7 @@ TEST(PsToRtp, SoundKeepsItsCodec)
 
 TEST(PsToRtp, JpegPicturesOfTheDeviceStayWhole)
 {
-    Bytes jpeg = test::makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32 x, u32 y) {
-        return Bytes{u8(x * y), u8(x), u8(y)};
-    });
-    jpeg.insert(jpeg.end() - 2, 4000, 9); // for several packets
+    const Bytes jpeg = test::makeLongJpeg();
     Packer packer(MUX_RTP);
     RtpToPs toPs;
     PsToRtp toRtp;

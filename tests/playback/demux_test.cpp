@@ -279,10 +279,7 @@ TEST(Demux, AProgramStreamOfTheDeviceComesBack)
 
 TEST(Demux, PicturesOfTheDeviceComeWhole)
 {
-    Bytes jpeg = test::makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32 x, u32 y) {
-        return Bytes{u8(x * y), u8(x), u8(y)};
-    });
-    jpeg.insert(jpeg.end() - 2, 4000, 9); // for several packets
+    const Bytes jpeg = test::makeLongJpeg();
     Packer packer(MUX_RTP);
     Bytes stream;
     for (u32 i = 0; i < 4; i++) {
