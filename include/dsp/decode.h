@@ -61,7 +61,7 @@ struct DEC_JPEG_PRM {
     u32 dataLen;
     u8 *nv12; // always needed, with room for the picture
     u32 reserved20[3];
-    u8 *bmp;
+    u8 *bmp;    // with room for the BMP
     u32 width;  // result
     u32 height; // result
     u32 outLen; // result

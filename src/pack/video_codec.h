@@ -18,13 +18,20 @@ enum VENC_FRAME_TYPE : u32 {
 
 namespace dsp {
 
-/** The header of a codec's NAL units, whose first byte holds their type. */
+/** The header of a codec's NAL units, whose first byte holds their type, and some of the types. */
 struct NalFormat {
     u32 headerSize;
     u32 typeShift;
     u32 typeMask;
     u32 fragmentType; // of an RTP packet with a part of a unit
+    u32 firstKeySlice;
+    u32 lastKeySlice;
 
+    /** Whether decoding can begin with such a slice. */
+    constexpr bool isKeySlice(u32 type) const
+    {
+        return type >= firstKeySlice && type <= lastKeySlice;
+    }
     constexpr u8 type(u8 first) const { return first >> typeShift & typeMask; }
     constexpr u8 withType(u8 first, u32 type) const
     {
@@ -71,7 +78,12 @@ inline constexpr VideoCodec h264Codec = {
     .profile = 66, // baseline
     .level = 50,
     .headers = {.vps = 0, .sps = 0x67, .pps = 0x68, .keySlice = 0x65, .otherSlice = 0x41},
-    .nal = {.headerSize = 1, .typeShift = 0, .typeMask = 0x1F, .fragmentType = 28},
+    .nal = {.headerSize = 1,
+            .typeShift = 0,
+            .typeMask = 0x1F,
+            .fragmentType = 28,
+            .firstKeySlice = 5,
+            .lastKeySlice = 5},
 };
 
 inline constexpr VideoCodec h265Codec = {
@@ -85,7 +97,12 @@ inline constexpr VideoCodec h265Codec = {
     .profile = 1, // main
     .level = 30,
     .headers = {.vps = 0x40, .sps = 0x42, .pps = 0x44, .keySlice = 0x26, .otherSlice = 0x02},
-    .nal = {.headerSize = 2, .typeShift = 1, .typeMask = 0x3F, .fragmentType = 49},
+    .nal = {.headerSize = 2,
+            .typeShift = 1,
+            .typeMask = 0x3F,
+            .fragmentType = 49,
+            .firstKeySlice = 16, // encoders choose between several kinds
+            .lastKeySlice = 21},
 };
 
 inline constexpr VideoCodec mjpegCodec = {

@@ -5,6 +5,8 @@
 #include "picture/bmp.h"
 #include "picture/jdec_drv.h"
 #include "platform/align.h"
+#include "platform/cleanup.h"
+#include "platform/heap.h"
 #include "platform/log.h"
 #include "playback/vdec_tsk.h"
 
@@ -22,17 +24,33 @@ SAL_FRAME_BUF describe(u8 *data, u32 length)
     return picture;
 }
 
-/** The host's BMP buffer has the room that the picture needs. */
-i32 makeBmp(const SAL_FRAME_BUF &decoded, DEC_JPEG_PRM &prm)
+/** The BMP that the host wants, made in `buffer`, which begins with the picture. */
+i32 writeBmp(u8 *buffer, const SAL_FRAME_BUF &decoded, DEC_JPEG_PRM &prm)
 {
     const bool has24Bits = prm.outType == JDEC_OUT_BMP24;
     const u32 room =
         bmpHeaderSize + dsp::alignUp(decoded.width * (has24Bits ? 3 : 4), 4) * decoded.height;
-    memcpy(prm.bmp, decoded.virAddr[0], decoded.width * decoded.height * 3 / 2);
+    memcpy(buffer, decoded.virAddr[0], decoded.width * decoded.height * 3 / 2);
     if (has24Bits)
-        return SAL_nv12Tobmp(prm.bmp, decoded.width, decoded.height, room, &prm.outLen);
-    return SAL_nv12To32Bmp(prm.bmp, decoded.width, decoded.height, room, &prm.outLen,
+        return SAL_nv12Tobmp(buffer, decoded.width, decoded.height, room, &prm.outLen);
+    return SAL_nv12To32Bmp(buffer, decoded.width, decoded.height, room, &prm.outLen,
                            prm.outType == JDEC_OUT_BMP32 ? 1 : 2);
+}
+
+/** The host's buffer has the room of its BMP. One of half the size is smaller than the picture. */
+i32 makeBmp(const SAL_FRAME_BUF &decoded, DEC_JPEG_PRM &prm)
+{
+    if (prm.outType != JDEC_OUT_BMP32_HALF)
+        return writeBmp(prm.bmp, decoded, prm);
+    auto *buffer = static_cast<u8 *>(
+        SAL_memAlloc(bmpHeaderSize + decoded.width * decoded.height * 3 / 2, "decbmp"));
+    if (!buffer)
+        return -1;
+    dsp::Cleanup release([&] { SAL_allocMemFree(buffer); });
+    if (writeBmp(buffer, decoded, prm) != 0)
+        return -1;
+    memcpy(prm.bmp, buffer, prm.outLen);
+    return 0;
 }
 
 } // namespace

@@ -11,6 +11,7 @@
 #include "board/soc/video_decoder.h"
 #include "dsp/codec.h"
 #include "pack/start_code.h"
+#include "pack/video_codec.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
@@ -65,18 +66,19 @@ const DecoderKind *findKind(u32 decType)
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-/** How a film's key frames begin, and their picture behind the parameter sets. */
+/** How a film's key frames begin. */
 struct KeyFrameForm {
     SocCodec codec;
-    // Header bytes of units.
+    const dsp::NalFormat &nal;
+    u8 mask; // H.264 has how important a unit is beside its type
+    // Masked header bytes of units.
     u8 first;
     u8 note; // supplemental information, which can differ from frame to frame
-    u8 slice;
 };
 
 constexpr KeyFrameForm keyFrameForms[] = {
-    {SOC_CODEC_H264, 0x67, 0x06, 0x65},
-    {SOC_CODEC_H265, 0x40, 0x4E, 0x26},
+    {SOC_CODEC_H264, dsp::h264Codec.nal, 0x9F, 0x07, 0x06},
+    {SOC_CODEC_H265, dsp::h265Codec.nal, 0xFF, 0x40, 0x4E},
 };
 
 constexpr u32 startCodeLength = 4; // with which every frame begins
@@ -259,7 +261,7 @@ i32 splitKeyFrame(CodedFrame &frame, const KeyFrameForm &form)
     std::span<const u8> rest = frame.data;
     while (rest.size() > unitHead) {
         const u8 *unit = rest.data() + dsp::startCodeLength(rest);
-        if (*unit == form.slice) {
+        if (form.nal.isKeySlice(form.nal.type(*unit))) {
             // The unit takes an H.264 picture only when its first slice says that all are alike.
             constexpr u8 wholePicture = 0x88;
             if (form.codec == SOC_CODEC_H264 && unit[1] != wholePicture) {
@@ -273,7 +275,7 @@ i32 splitKeyFrame(CodedFrame &frame, const KeyFrameForm &form)
         size_t length = next - rest.data();
         if (length < rest.size() && next[-1] == 0)
             length--; // a start code of four bytes
-        if (*unit != form.note) {
+        if ((*unit & form.mask) != form.note) {
             if (frame.setsLen + length > maxSets) {
                 LOG_ERROR("count is error, count %d (> %d)", i32(frame.setsLen + length), maxSets);
                 return -1;
@@ -303,7 +305,9 @@ i32 classify(CodedFrame &frame)
                  first[4]);
         return -1;
     }
-    auto form = std::ranges::find(keyFrameForms, data[startCodeLength], &KeyFrameForm::first);
+    auto form = std::ranges::find_if(keyFrameForms, [&](const KeyFrameForm &row) {
+        return (data[startCodeLength] & row.mask) == row.first;
+    });
     if (form == std::end(keyFrameForms))
         return 0;
     frame.isKey = true;

@@ -11,6 +11,7 @@
 #include "playback/convert/rtp_to_ps.h"
 #include "playback/demux/mpeg2_demux.h"
 #include "tests/support/packer.h"
+#include "tests/support/picture_files.h"
 #include "tests/support/stream_reader.h"
 
 namespace {
@@ -77,7 +78,7 @@ private:
 };
 
 /** What the demultiplexer finds in a program stream. */
-Bytes readVideo(Bytes stream, u32 type)
+Bytes readStream(Bytes stream, u32 type)
 {
     MPEG2DEMUX_PARAM param = {};
     param.format = MPEG2_FORMAT_PS;
@@ -87,19 +88,19 @@ Bytes readVideo(Bytes stream, u32 type)
     param.mem = memory.get();
     void *handle = nullptr;
     EXPECT_EQ(MPEG2Demux_Create(&param, &handle), MPEG2DEMUX_OK);
-    Bytes video;
+    Bytes data;
     for (std::span<u8> left = stream; !left.empty();) {
         MPEG2DEMUX_PROC_PARAM call = {};
         call.input = left.data();
         call.length = static_cast<u32>(left.size());
         MPEG2Demux_Process(&call, handle);
         if (const MPEG2DEMUX_OUTPUT *piece = call.p_output; piece && piece->output_type == type)
-            video.insert(video.end(), piece->output_buf, piece->output_buf + piece->output_len);
+            data.insert(data.end(), piece->output_buf, piece->output_buf + piece->output_len);
         if (call.left == left.size())
             break;
         left = left.last(call.left);
     }
-    return video;
+    return data;
 }
 
 TEST(RtpToPs, FilmsKeepTheirUnits)
@@ -115,13 +116,13 @@ TEST(RtpToPs, FilmsKeepTheirUnits)
         stream = join({stream, converter.convertAll(packer.pack(in))});
         expected = frame ? join({expected, slice}) : join({sps, pps, slice});
     }
-    EXPECT_TRUE(readVideo(stream, PACK_STREAM_H264) == expected);
+    EXPECT_TRUE(readStream(stream, PACK_STREAM_H264) == expected);
     EXPECT_TRUE(test::joinPackets(test::streamReader().readProgramStream(stream)) == expected);
 
     RtpToPs other;
     const Bytes key = makeUnit({0x26, 1, 0xAC}, 9000);
     const Bytes film = packer.pack(packer.keyFrame(vps5, sps5, pps5, key, 400));
-    EXPECT_TRUE(readVideo(other.convertAll(film), PACK_STREAM_H265) ==
+    EXPECT_TRUE(readStream(other.convertAll(film), PACK_STREAM_H265) ==
                 join({vps5, sps5, pps5, key}));
 }
 
@@ -406,6 +407,65 @@ TEST(PsToRtp, PicturesAndSoundComeBackAsTheyWere)
         ASSERT_EQ(found.size(), 1U) << type;
         EXPECT_EQ(Bytes(found[0].begin() + 12, found[0].end()), payload);
     }
+}
+
+/** Whatever codec a door speaks, the next receiver takes it for the same. */
+TEST(PsToRtp, SoundKeepsItsCodec)
+{
+    const Bytes sound = {0xFF, 0xF1, 0x60, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5}; // a frame of AAC
+    const Bytes auHeader = {0, 16, 0, 5 << 3};
+    for (const auto &[payloadType, streamType] :
+         {std::pair{0U, 0x91U}, {8, 0x90}, {98, 0x92}, {102, 0x96}, {104, 0x0F}}) {
+        SCOPED_TRACE(payloadType);
+        RtpToPs toPs(0);
+        PsToRtp toRtp;
+        const Bytes key = {0x65, 0x88, 1};
+        const Bytes packet = packetOf(static_cast<u8>(payloadType), 80, sound);
+        toPs.convert(packetOf(96 | marked, 90000, key));
+        toPs.convert(packet); // the map tells of it from now on
+        const Bytes stream =
+            join({toPs.convert(packetOf(96 | marked, 93600, key)), toPs.convert(packet)});
+        EXPECT_EQ(readStream(stream, streamType), sound);
+        const std::vector<Bytes> found = splitRtp(packetsOf(toRtp.convert(stream), payloadType));
+        ASSERT_EQ(found.size(), 1U);
+        const Bytes expected =
+            payloadType == 104 ? join({auHeader, {sound.begin() + 7, sound.end()}}) : sound;
+        EXPECT_TRUE(std::equal(expected.begin(), expected.end(), found[0].begin() + 12));
+    }
+}
+
+TEST(PsToRtp, JpegPicturesOfTheDeviceStayWhole)
+{
+    const Bytes jpeg = test::makeLongJpeg();
+    Packer packer(MUX_RTP);
+    RtpToPs toPs;
+    PsToRtp toRtp;
+    Bytes stream;
+    for (u64 time : {1000, 1040})
+        stream = join(
+            {stream, toPs.convertAll(packer.pack(packer.frame(jpeg, time, VIDEO_ENC_TYPE_MJPEG)))});
+    // The first picture comes before the map.
+    EXPECT_TRUE(readStream(stream, PACK_STREAM_MJPEG) == jpeg);
+    Bytes again;
+    for (const Bytes &packet : splitRtp(packetsOf(toRtp.convert(stream), 96)))
+        again.insert(again.end(), packet.begin() + 20, packet.end());
+    EXPECT_TRUE(again == jpeg);
+}
+
+/** The time of a frame can stand with its delimiter alone. */
+TEST(PsToRtp, FramesBehindDelimitersKeepTheirTimes)
+{
+    RtpToPs toPs;
+    PsToRtp toRtp;
+    Packer packer(MUX_RTP);
+    const Bytes key = makeUnit({0x65, 0x88}, 300);
+    Bytes stream = toPs.convertAll(packer.pack(packer.keyFrame({}, sps, pps, key, 0)));
+    for (u32 time : {3600, 7200})
+        stream = join({stream, toPs.convert(packetOf(96, time, {0x09, 0x30})),
+                       toPs.convert(packetOf(96 | marked, time, {0x41, 0x9A, 1}))});
+    const auto ends = frameEnds(packetsOf(toRtp.convert(stream), 96));
+    ASSERT_EQ(ends.size(), 3U);
+    EXPECT_EQ(ends[2].first - ends[1].first, 3600U);
 }
 
 TEST(PsToRtp, TemperatureRecordsAreCutAnew)

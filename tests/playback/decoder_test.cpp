@@ -193,6 +193,19 @@ TEST_F(Decoder, TakesNewParameterSetsInMidStream)
     EXPECT_EQ(board::callCount("hd_videodec_start"), 1U);
 }
 
+/** Some encoders call their H.264 key pictures less important: the bits beside a unit's type. */
+TEST_F(Decoder, TakesKeyFramesOfOtherEncoders)
+{
+    Film film(SOC_CODEC_H264, 320, 240);
+    Bytes key = film.encode(60);
+    const u8 startCode[] = {0, 0, 0, 1};
+    for (size_t at = 0; at + 4 < key.size(); at++)
+        if (std::equal(startCode, std::end(startCode), &key[at]))
+            key[at + 4] &= ~0x40;
+    ASSERT_EQ(film.play(key), 0);
+    expectGrey(60);
+}
+
 TEST_F(Decoder, RefusesWhatTheUnitCannotTake)
 {
     Film film(SOC_CODEC_H264, 320, 240);

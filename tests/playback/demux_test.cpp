@@ -10,6 +10,7 @@
 #include "playback/demux/channel.h"
 #include "tests/support/clip.h"
 #include "tests/support/packer.h"
+#include "tests/support/picture_files.h"
 
 namespace {
 
@@ -210,6 +211,15 @@ TEST(Demux, AClipIsTheSameInEachContainer)
     }
 }
 
+// Pictures that are shown in another order are due at even distances all the same.
+TEST(Demux, FilmsAreReadAtAnEvenPace)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264, false);
+    Ring ring(20011, DEM_MP4, DEM_MP4);
+    ring.play(clip.film, 777);
+    expectClip(ring.frames, clip, "MP4");
+}
+
 // A picture whose end was lost is given up, and so are pieces of a unit without its start.
 TEST(Demux, ALostPacketCostsNoOtherPicture)
 {
@@ -265,6 +275,43 @@ TEST(Demux, AProgramStreamOfTheDeviceComesBack)
     Ring ring(20011, DEM_RTP | DEM_PS, DEM_PS);
     ring.play(stream, 777);
     expectClip(ring.frames, clip, "program stream");
+}
+
+TEST(Demux, PicturesOfTheDeviceComeWhole)
+{
+    const Bytes jpeg = test::makeLongJpeg();
+    Packer packer(MUX_RTP);
+    Bytes stream;
+    for (u32 i = 0; i < 4; i++) {
+        MUX_IN_DATA_BUFF in = packer.frame(jpeg, 1000 + 40 * i, VIDEO_ENC_TYPE_MJPEG);
+        stream = join({stream, packer.pack(in)});
+    }
+    RtpSender sender;
+    sender.end();
+    Ring ring(20011, DEM_RTP, DEM_RTP);
+    ring.play(join({stream, sender.stream}), 777);
+    ASSERT_EQ(ring.frames.size(), 4U);
+    for (const Frame &frame : ring.frames) {
+        EXPECT_EQ(frame.info.frameType, DEM_FRAME_MJPEG);
+        EXPECT_EQ(frame.info.width, 320U);
+        EXPECT_TRUE(frame.data == jpeg);
+    }
+}
+
+TEST(Demux, PrivateRecordsOfTheDeviceComeApart)
+{
+    Packer packer(MUX_RTP);
+    const Bytes record = join({{0, 7, 0, 99}, Bytes(396, 5)}); // type and words behind it
+    MUX_IN_DATA_BUFF in = packer.frame(record, 1000);
+    in.bVideo = 0;
+    in.uiFrameType = MUX_FRAME_PRIVATE;
+    RtpSender sender;
+    sender.end();
+    Ring ring(4099, DEM_RTP, DEM_RTP);
+    ring.play(join({packer.pack(in), sender.stream}));
+    ASSERT_EQ(ring.frames.size(), 1U);
+    EXPECT_EQ(ring.frames[0].info.bufType, DEM_BUF_PRIVATE);
+    EXPECT_EQ(ring.frames[0].data, Bytes(396, 5));
 }
 
 TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)

@@ -32,8 +32,6 @@ TEST(HostFilm, IsSeenPictureByPicture)
     SHARE_RING_INFO &ring = host.para.decShareBuf[0];
     ring.bufLen = 30000;
     ASSERT_EQ(host.start(), 0);
-    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
-
     VDEC_CHAN_HANDLE *display = nullptr;
     const DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};
     ASSERT_EQ(Vdec_drvAskCreateChn(0, &display, &ask), 0);
@@ -41,7 +39,9 @@ TEST(HostFilm, IsSeenPictureByPicture)
     const DUP_CMD_PRM set = {VDEC_CMD_SET_OUT_SIZE, &size};
     ASSERT_EQ(display->SetBlitPrm(display, &set), 0);
 
-    for (const std::vector<u8> *film : {&clip.film, &clip.fragmentedFilm}) {
+    const test::Clip clips[] = {test::makeClip(VIDEO_ENC_TYPE_H264),
+                                test::makeClip(VIDEO_ENC_TYPE_H265)};
+    for (const std::vector<u8> *film : {&clips[0].film, &clips[0].fragmentedFilm, &clips[1].film}) {
         ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
         const auto start = std::chrono::steady_clock::now();
         std::thread writer([&] { write(ring, *film); });

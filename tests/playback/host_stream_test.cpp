@@ -207,9 +207,10 @@ TEST(HostPictures, AJpegComesBackAsTheHostWantsIt)
 
     for (const auto &[outType, length] : {std::pair{0U, side * side * 3 / 2},
                                           {1U, 54 + side * side * 3},
-                                          {8U, 54 + side * side * 4}}) {
+                                          {8U, 54 + side * side * 4},
+                                          {9U, 54 + side * side}}) {
         Bytes nv12(side * side * 3 / 2);
-        Bytes bmp(outType ? length : 0);
+        Bytes bmp(outType ? length + 4 : 0, 0xEE);
         DEC_JPEG_PRM prm = {};
         prm.outType = outType;
         prm.data = jpeg.data();
@@ -221,7 +222,7 @@ TEST(HostPictures, AJpegComesBackAsTheHostWantsIt)
         EXPECT_EQ(prm.height, side);
         EXPECT_EQ(prm.outLen, length);
         EXPECT_NEAR(nv12[100], 200, 1);
-        EXPECT_TRUE(bmp.empty() || bmp[0] == 'B');
+        EXPECT_TRUE(bmp.empty() || (bmp[0] == 'B' && bmp[length] == 0xEE));
     }
     Bytes other = {'B', 'M', 0, 0};
     DEC_JPEG_PRM prm = {};

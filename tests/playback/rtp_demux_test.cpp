@@ -195,16 +195,23 @@ TEST(RtpDemux, EncipheredUnitsTellTheirType)
     const Bytes key = makeUnit({0xAA}, 5000), small = makeUnit({0xAA}, 500);
     send(packer.keyFrame({}, sps, pps, key, 40));
     send(packer.frame(small, 80));
+    const Bytes sound = makeUnit({0xAA}, 300);
+    MUX_IN_DATA_BUFF in = packer.frame(sound, 120);
+    in.bVideo = 0;
+    in.uiFrameType = MUX_FRAME_AUDIO;
+    in.uiAudioType = AUDIO_ENC_TYPE_AAC;
+    send(in);
     EXPECT_EQ(types, (std::vector<u32>{7, 8, 5, 1}));
     Bytes sent;
     for (const Bytes *unit : {&sps, &pps, &key, &small})
         sent.insert(sent.end(), unit->begin() + 4, unit->end());
-    EXPECT_TRUE(data == sent);
+    EXPECT_TRUE(data == join({sent, sound}));
 }
 
 TEST(RtpDemux, PacketsOfEachPayloadFormat)
 {
     const Bytes none;
+    const Bytes adts = {0xFF, 0xF1, 0x60, 0x40, 1, 0x3F, 0xFC, 7, 8};
     const struct {
         const char *name;
         u32 payloadType;
@@ -228,6 +235,7 @@ TEST(RtpDemux, PacketsOfEachPayloadFormat)
         {"H.265 aggregation", 96, RTP_VIDEO_H265, {0x60, 1, 0, 1, 9}, none, 0, 0},
         {"codec not known", 96, 0, {0x41, 5, 6}, none, 0, 0},
         {"AAC", 104, RTP_VIDEO_H264, {0, 16, 0, 2 << 3, 7, 8}, {7, 8}, 0, 0},
+        {"AAC of the device", 104, RTP_VIDEO_H264, adts, adts, 0, 0},
         {"AAC, wrong size", 104, RTP_VIDEO_H264, {0, 16, 0, 3 << 3, 7, 8}, none, 0, 0},
         {"G.711", 0, RTP_VIDEO_H264, {7, 8}, {7, 8}, 0, 0},
         {"no such track", 33, RTP_VIDEO_H264, {7, 8}, none, 0, 0},

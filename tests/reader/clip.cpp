@@ -16,7 +16,6 @@ extern "C" {
 #include <cstring>
 #include <fstream>
 #include <iterator>
-#include <span>
 #include <string>
 
 namespace {
@@ -28,7 +27,7 @@ struct Encoded {
     std::vector<AVPacket *> packets;
 };
 
-AVCodecContext *makeVideoCodec(VIDEO_ENC_TYPE type)
+AVCodecContext *makeVideoCodec(VIDEO_ENC_TYPE type, bool isSorted)
 {
     const bool isH265 = type == VIDEO_ENC_TYPE_H265;
     AVCodecContext *codec =
@@ -42,10 +41,13 @@ AVCodecContext *makeVideoCodec(VIDEO_ENC_TYPE type)
     codec->thread_count = 1;
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     av_opt_set(codec->priv_data, "preset", "ultrafast", 0);
-    av_opt_set(codec->priv_data, "tune", "zerolatency", 0);
+    if (isSorted)
+        av_opt_set(codec->priv_data, "tune", "zerolatency", 0);
+    else
+        codec->max_b_frames = 3;
     if (isH265)
         av_opt_set(codec->priv_data, "x265-params",
-                   "slices=3:ctu=16:info=0:scenecut=0:open-gop=0:bframes=0:frame-threads=1:"
+                   "slices=3:ctu=16:info=0:scenecut=0:bframes=0:frame-threads=1:"
                    "pools=1:wpp=1:log-level=error",
                    0);
     else
@@ -63,14 +65,6 @@ AVCodecContext *makeSoundCodec()
     codec->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
     av_channel_layout_default(&codec->ch_layout, 1);
     return codec;
-}
-
-/** The decoder unit takes key slices of type 19 alone; this encoder calls the same ones 20. */
-void nameKeySlices(std::span<u8> units)
-{
-    for (size_t i = 0; i + 3 < units.size(); i++)
-        if (units[i] == 0 && units[i + 1] == 0 && units[i + 2] == 1 && units[i + 3] == 20 << 1)
-            units[i + 3] = 19 << 1;
 }
 
 /** `fill` draws each frame. */
@@ -93,13 +87,13 @@ Encoded encode(AVCodecContext *codec, u32 frames, Fill fill)
         avcodec_send_frame(codec, i < frames ? frame : nullptr);
         AVPacket *packet = av_packet_alloc();
         for (; avcodec_receive_packet(codec, packet) == 0; packet = av_packet_alloc()) {
-            if (codec->codec_id == AV_CODEC_ID_HEVC)
-                nameKeySlices({packet->data, static_cast<size_t>(packet->size)});
             packet->duration = codec->width ? 1 : codec->frame_size;
             encoded.packets.push_back(packet);
             // The sound encoder begins before 0, and the muxer would delay the pictures.
             const i64 number = static_cast<i64>(encoded.packets.size()) - 1;
-            packet->pts = packet->dts = number * packet->duration;
+            const i64 delay = codec->has_b_frames; // until the first picture can be shown
+            packet->pts = delay ? packet->pts + delay : number * packet->duration;
+            packet->dts = number * packet->duration;
         }
         av_packet_free(&packet);
     }
@@ -171,11 +165,11 @@ void lengthenStartCodes(std::vector<u8> &picture)
 
 } // namespace
 
-extern "C" test::Clip *makeTestClip(VIDEO_ENC_TYPE type)
+extern "C" test::Clip *makeTestClip(VIDEO_ENC_TYPE type, bool isSorted)
 {
     av_log_set_level(AV_LOG_ERROR);
     Encoded tracks[] = {
-        encode(makeVideoCodec(type), test::clipPictures,
+        encode(makeVideoCodec(type, isSorted), test::clipPictures,
                [](AVFrame &frame, u32 i) {
                    memset(frame.data[0], static_cast<int>(test::clipLuma(i)),
                           static_cast<size_t>(frame.linesize[0]) * test::clipHeight);

@@ -29,7 +29,7 @@ struct Clip {
     std::vector<u8> fragmentedFilm;
 };
 
-/** H.264 or H.265. */
-Clip makeClip(VIDEO_ENC_TYPE codec);
+/** H.264 or H.265. The pictures come as they are shown, or in the order of films. */
+Clip makeClip(VIDEO_ENC_TYPE codec, bool isSorted = true);
 
 } // namespace test

@@ -193,6 +193,15 @@ Bytes makeJpeg(const JpegLayout &layout, const Tiles &tiles)
     return out;
 }
 
+Bytes makeLongJpeg()
+{
+    Bytes jpeg = makeJpeg({320, 240, {0x22, 0x11, 0x11}}, [](u32 x, u32 y) {
+        return Bytes{u8(x * y), u8(x), u8(y)};
+    });
+    jpeg.insert(jpeg.end() - 2, 4000, 9);
+    return jpeg;
+}
+
 Bytes makeBmp(u32 width, u32 height, u32 bitCount, const Pixels &pixels)
 {
     constexpr u32 headerSize = 54;

@@ -27,6 +27,9 @@ struct JpegLayout {
  */
 Bytes makeJpeg(const JpegLayout &layout, const Tiles &tiles);
 
+/** One of 320 x 240 pixels that is too long for one packet. */
+Bytes makeLongJpeg();
+
 struct Colour {
     u8 red;
     u8 green;

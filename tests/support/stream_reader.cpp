@@ -32,10 +32,10 @@ StreamReader &streamReader()
     return reader;
 }
 
-Clip makeClip(VIDEO_ENC_TYPE codec)
+Clip makeClip(VIDEO_ENC_TYPE codec, bool isSorted)
 {
-    const std::unique_ptr<Clip> clip(
-        reinterpret_cast<Clip *(*)(VIDEO_ENC_TYPE)>(findFunction("makeTestClip"))(codec));
+    const std::unique_ptr<Clip> clip(reinterpret_cast<Clip *(*)(VIDEO_ENC_TYPE, bool)>(
+        findFunction("makeTestClip"))(codec, isSorted));
     return std::move(*clip);
 }
 

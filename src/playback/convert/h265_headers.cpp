@@ -165,10 +165,10 @@ i32 OPENHEVC_GetFrameTypeFromSlice(u8 *data, i32 length)
     ByteReader in = openUnit(data, length);
     const u32 type = h265Codec.nal.type(data[0]);
     const u32 layer = length < 2 ? 0 : (data[0] & 1) << 5 | data[1] >> 3;
-    const bool isRandomAccess = type >= 16 && type <= 21;
-    if (layer || !(isRandomAccess || (type >= 1 && type <= 9)) || !in.bits(1))
+    const bool isKey = h265Codec.nal.isKeySlice(type);
+    if (layer || !(isKey || (type >= 1 && type <= 9)) || !in.bits(1))
         return refused;
-    if (isRandomAccess)
+    if (isKey)
         in.bits(1);
     in.golomb();
     const u32 sliceType = in.golomb();

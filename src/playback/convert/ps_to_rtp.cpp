@@ -10,6 +10,7 @@
 #include "pack/byte_writer.h"
 #include "pack/packer.h"
 #include "pack/start_code.h"
+#include "playback/convert/payload_types.h"
 #include "playback/convert/ps_to_rtp_converter.h"
 
 namespace dsp {
@@ -46,7 +47,8 @@ bool isVideoType(u32 type)
 u32 audioTime(u32 pts, u32 type, std::span<const u8> descriptor)
 {
     u32 kilohertz = 0;
-    if (type == PACK_STREAM_G711A || type == PACK_STREAM_G711U)
+    if (type == PACK_STREAM_G711A || type == PACK_STREAM_G711U || type == PACK_STREAM_G726 ||
+        type == otherG726)
         kilohertz = 8;
     else if (type == PACK_STREAM_G722)
         kilohertz = 16;
@@ -206,10 +208,11 @@ void PsToRtpConverter::PS_parse_PSM(Payload map)
         const u32 type = in.byte();
         const u32 id = in.byte();
         copies_.read(in.take(in.half()));
+        const PayloadType *known = findPayloadType(&PayloadType::streamType, type);
         if (isVideoType(type))
             tracks_[VIDEO] = {id, type == olderH265 ? u32{PACK_STREAM_H265} : type};
         else if (isAudioType(type))
-            tracks_[AUDIO] = {id, type};
+            tracks_[AUDIO] = {id, type, known ? known->payloadType : param_.audioPayloadType};
         else if (type == PACK_STREAM_PRIVATE)
             tracks_[PRIVATE] = {id, type};
     }
@@ -274,14 +277,14 @@ bool PsToRtpConverter::takeVideoUnit(const Pes &pes)
         const bool isNewFrame = pes.hasPts && hasTime_ && pes.pts != times_[VIDEO];
         if (!packVideoUnit(isNewFrame))
             return false;
-        if (tracks_[VIDEO].type != PACK_STREAM_H265 && pes.payload.size() >= sizeof(delimiter) &&
-            std::equal(delimiter, std::end(delimiter), pes.payload.begin()))
-            return true;
     }
-    if (pes.hasPts) {
+    if (pes.hasPts) { // a delimiter may have it for the whole frame
         times_[VIDEO] = times_[PRIVATE] = pes.pts;
         hasTime_ = true;
     }
+    if (tracks_[VIDEO].type != PACK_STREAM_H265 && pes.payload.size() >= sizeof(delimiter) &&
+        std::equal(delimiter, std::end(delimiter), pes.payload.begin()))
+        return true;
     if (!gather(video_, pes.payload))
         return false;
     return copies_.isEmpty() || !pes.isUnitEnd || packVideoUnit(pes.isFrameEnd);
@@ -314,7 +317,7 @@ bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
 
     constexpr u32 adtsSize = 7;
     if (type != PACK_STREAM_AAC || pes.payload.size() <= adtsSize)
-        return RTP_pack_other_stream(param_.audioPayloadType, pes.payload, pes.isUnitEnd);
+        return RTP_pack_other_stream(tracks_[AUDIO].payloadType, pes.payload, pes.isUnitEnd);
     // The ADTS header becomes a section with the access unit's size.
     const u32 before = other_.length;
     const Payload unit = pes.payload.subspan(adtsSize);
@@ -323,7 +326,7 @@ bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
     out.half(16);
     out.half(static_cast<u32>(unit.size()) << 3);
     const bool isDone = gather(other_, section) && gather(other_, unit) &&
-                        RTP_pack_other_stream(param_.audioPayloadType,
+                        RTP_pack_other_stream(tracks_[AUDIO].payloadType,
                                               other_.bytes().subspan(before), pes.isUnitEnd);
     other_.length = before;
     return isDone;

@@ -27,6 +27,7 @@ private:
     struct Track {
         u32 id = ~0U;
         u32 type = 0;
+        u32 payloadType = 0; // of sound
     };
     /** A unit that is not whole yet. */
     struct Gathered {

@@ -9,6 +9,7 @@
 
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
+#include "playback/convert/payload_types.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 #include "playback/convert/video_headers.h"
 
@@ -18,25 +19,6 @@ namespace {
 constexpr u32 clockRate = 45000;
 constexpr u32 privatePayload = 112;
 constexpr u32 h265Private = 0xB2; // the older number of H.265
-
-/** What the payload types of the device's streams carry. */
-struct PayloadType {
-    u32 payloadType;
-    bool isVideo;
-    u32 streamType;
-};
-constexpr PayloadType payloadTypes[] = {
-    {0, false, PACK_STREAM_G711U},
-    {8, false, PACK_STREAM_G711A},
-    {14, false, PACK_STREAM_MPEG1_AUDIO},
-    {26, true, PACK_STREAM_MJPEG},
-    {32, true, PACK_STREAM_MPEG2},
-    {98, false, PACK_STREAM_G722},
-    {100, false, 0xA6},
-    {102, false, 0x98}, // G.726
-    {104, false, PACK_STREAM_AAC},
-    {115, false, 0xA5},
-};
 
 u32 audioClockRate(u32 streamType)
 {
@@ -78,14 +60,16 @@ u32 RtpToPsConverter::convert(Payload packet)
     if (packet.size() < headerSize)
         return RTPTOPS_OK;
     const u32 payloadType = packet[1] & 0x7F;
+    const PayloadType *known = findPayloadType(&PayloadType::payloadType, payloadType);
     const bool isPrivate = payloadType == privatePayload && param_.copiesDescriptors;
-    const bool isAudio =
-        payloadType == param_.audioPayloadType && param_.streamFlags & PACK_HAS_AUDIO;
+    const bool isSound = payloadType == param_.audioPayloadType || (known && !known->isVideo);
+    const bool isAudio = isSound && param_.streamFlags & PACK_HAS_AUDIO;
     const bool isVideo =
         payloadType == param_.videoPayloadType && param_.streamFlags & PACK_HAS_VIDEO;
     if (!isPrivate && !isAudio && !isVideo)
         return RTPTOPS_OK;
-    noteStreamType(payloadType);
+    if (known)
+        (known->isVideo ? videoType() : audioType()) = known->streamType;
 
     hasMarker_ = packet[1] >> 7;
     const u32 timestamp = ByteReader(packet.subspan(4)).word();
@@ -128,13 +112,6 @@ u32 RtpToPsConverter::convert(Payload packet)
         frameKind_ = KIND_P;
     }
     return RTPTOPS_OK;
-}
-
-void RtpToPsConverter::noteStreamType(u32 payloadType)
-{
-    for (const PayloadType &known : payloadTypes)
-        if (known.payloadType == payloadType)
-            (known.isVideo ? videoType() : audioType()) = known.streamType;
 }
 
 /** Takes off the header extension, which may tell how the packet is enciphered. */

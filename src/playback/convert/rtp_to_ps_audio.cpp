@@ -2,6 +2,7 @@
 #include "pack/byte_reader.h"
 #include "pack/byte_writer.h"
 #include "pack/packer.h"
+#include "playback/convert/payload_types.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 
 namespace dsp {
@@ -95,6 +96,10 @@ void RtpToPsConverter::takeAmr(Payload payload, Payload sizes)
 bool RtpToPsConverter::takeAac(Payload payload)
 {
     constexpr u32 auHeaderBits = 16;
+    if (stream_.encryptMode || beginsWithAdts(payload)) {
+        writeAudio(payload);
+        return true;
+    }
     ByteReader in(payload);
     const u32 headerBits = in.half();
     const u32 size = in.bits(13);

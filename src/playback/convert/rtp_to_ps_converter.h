@@ -62,7 +62,6 @@ private:
 
     // rtp_to_ps.cpp
     u32 convert(Payload packet);
-    void noteStreamType(u32 payloadType);
     bool readExtension(Payload &payload);
     void countVideoTime(u32 timestamp);
     bool countAudioTime(u32 timestamp);

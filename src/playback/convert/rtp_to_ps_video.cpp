@@ -6,6 +6,7 @@
 #include "pack/byte_reader.h"
 #include "pack/byte_writer.h"
 #include "pack/video_codec.h"
+#include "playback/convert/payload_types.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 #include "playback/convert/video_headers.h"
 #include "playback/jpeg_tables.h"
@@ -233,7 +234,7 @@ void RtpToPsConverter::takeH265(Payload payload)
     writeVideo({.hasStartCode = true, .endsUnit = true, .data = payload, .kind = frameKind_});
 }
 
-/** RFC 2435: the picture's headers are made from the fields of the packet. */
+/** RFC 2435: a picture without headers gets them from the fields of the packet. */
 void RtpToPsConverter::takeMjpeg(Payload payload)
 {
     constexpr u32 headerSize = 8;
@@ -259,7 +260,7 @@ void RtpToPsConverter::takeMjpeg(Payload payload)
             frameKind_ = KIND_I;
         }
     }
-    if (!offset) {
+    if (!offset && !beginsWholeJpeg(payload)) {
         constexpr u8 comment[] = {'z', 'o', 'r', 't', 'i', 'v', 'a', 'n', 'e'};
         constexpr u8 components[] = {3, 0, 0x22, 0, 1, 0x11, 1, 2, 0x11, 1};
         constexpr u8 scan[] = {3, 0, 0x00, 1, 0x11, 2, 0x11, 0, 63, 0};

@@ -55,9 +55,9 @@ bool PsToRtpConverter::send(u32 payloadType, bool hasMarker, Payload header, Pay
     if (!param_.output || prefixSize + size + padding > param_.outputSize - written_)
         return false;
 
-    const Stream stream = payloadType == param_.audioPayloadType   ? AUDIO
-                          : payloadType == param_.videoPayloadType ? VIDEO
-                                                                   : PRIVATE;
+    const Stream stream = payloadType == tracks_[AUDIO].payloadType ? AUDIO
+                          : payloadType == param_.videoPayloadType  ? VIDEO
+                                                                    : PRIVATE;
     const bool hasExtension = payloadType == privatePayload && param_.sendsDescriptors;
     ByteWriter out(param_.output + written_);
     out.wordLittleEndian(3 | (prefixSize + size + padding) << 16);
@@ -177,11 +177,11 @@ bool PsToRtpConverter::RTP_pack_other_stream(u32 payloadType, Payload unit, bool
 {
     if (!RTP_pack_descriptors())
         return false;
-    if (payloadType == jpegPayload && tracks_[VIDEO].type == PACK_STREAM_MJPEG)
+    if (payloadType == param_.videoPayloadType && tracks_[VIDEO].type == PACK_STREAM_MJPEG)
         return packJpeg(unit, hasMarker);
     const u32 audio = tracks_[AUDIO].type;
     const bool isMpegAudio =
-        payloadType == param_.audioPayloadType &&
+        payloadType == tracks_[AUDIO].payloadType &&
         (audio == PACK_STREAM_MPEG1_AUDIO ||
          (audio == PACK_STREAM_MPEG2_AUDIO && payloadType == mpegAudioPayload));
     const u32 headerSize = isMpegAudio ? 4 : 0;
@@ -197,7 +197,10 @@ bool PsToRtpConverter::RTP_pack_other_stream(u32 payloadType, Payload unit, bool
     return true;
 }
 
-/** RFC 2435: only the coded data travels; the receiver makes the headers again. */
+/**
+ * RFC 2435: only the coded data travels, and the receiver makes the headers again. With the payload
+ * type of films the picture stays whole, as in the device's own streams.
+ */
 bool PsToRtpConverter::packJpeg(Payload picture, bool hasMarker)
 {
     constexpr u32 headerSize = 8;
@@ -209,10 +212,13 @@ bool PsToRtpConverter::packJpeg(Payload picture, bool hasMarker)
     ByteReader in(frame.subspan(1));
     const u32 height = in.half();
     const u32 width = in.half();
-    const u32 quality = JPEG_quality_calculate(tables.subspan(1).first<jpegTableSize>());
+    const bool isWhole = param_.videoPayloadType != jpegPayload;
+    const u32 quality =
+        isWhole ? 40 : JPEG_quality_calculate(tables.subspan(1).first<jpegTableSize>());
 
     const Payload coded =
-        picture.subspan(static_cast<size_t>(scan.data() + scan.size() - picture.data()));
+        isWhole ? picture
+                : picture.subspan(static_cast<size_t>(scan.data() + scan.size() - picture.data()));
     const u32 room = param_.mtu - rtpHeaderSize - headerSize;
     for (size_t done = 0; done < coded.size(); done += room) {
         const Payload data = coded.subspan(done, std::min<size_t>(room, coded.size() - done));
@@ -223,7 +229,8 @@ bool PsToRtpConverter::packJpeg(Payload picture, bool hasMarker)
         out.byte(quality);
         out.byte(width / 8);
         out.byte(height / 8);
-        if (!send(jpegPayload, hasMarker && done + data.size() == coded.size(), header, data))
+        if (!send(param_.videoPayloadType, hasMarker && done + data.size() == coded.size(), header,
+                  data))
             return false;
     }
     return true;

@@ -189,6 +189,8 @@ u32 iso_fclose(FILE **file);
 u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 track, u64 *offset, u32 *size);
 /** In milliseconds. `isZeroDuration` is set for video only and may be NULL. */
 u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 track, u32 *time, u32 *isZeroDuration);
+/** When a sample is to be decoded; pictures can be shown in another order. */
+u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample, u32 shownMs);
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample);
 /** Moves every track to the place that the caller asks for. */
 u32 locate(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param);

@@ -72,6 +72,7 @@ struct ISODEMUX_OUTPUT {
     u32 privateDuration;
     u32 textType;
     u32 textDuration;
+    u32 decodeTime; // of streams, milliseconds: pictures can be shown in another order
 };
 
 enum ISODEMUX_LOCATE : u32 {

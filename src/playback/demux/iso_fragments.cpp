@@ -221,7 +221,7 @@ u32 get_frame_param(ISODEMUX_CTX &ctx)
         const u64 start = track.run.dataStart;
         track.run.dataStart += sample.size;
         ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
-        film.output.time_stamp = stream.timeMs;
+        film.output.time_stamp = film.output.decodeTime = stream.timeMs;
         stream.elapsed += sample.duration;
         stream.timeMs = static_cast<u32>(stream.elapsed * 1000 / track.timescale);
         film.fragment.track = get_next_track_num(film);

@@ -239,7 +239,7 @@ u32 summarize(ISODEMUX_CTX &ctx)
         const bool isVideo = track.handler == handlers[isoVideo];
         const bool hasLength = track.timescale != 0 && track.duration != 0;
         if (isVideo && !hasLength && film.isPlain)
-            return ISODEMUX_ERR_UNSUPPORT;
+            return ISODEMUX_ERR_PARAM;
         const double seconds =
             hasLength ? static_cast<double>(track.duration) / track.timescale : 0;
         film.output.*durations[kindOf(track.handler)] =

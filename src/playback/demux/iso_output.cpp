@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "pack/byte_writer.h"
+#include "pack/video_codec.h"
 #include "playback/demux/iso_context.h"
 
 namespace dsp {
@@ -13,21 +14,18 @@ constexpr u32 unitHeadSize = unitLengthSize + 1;
 
 /** What the NAL unit types of a codec mean. */
 struct UnitTypes {
-    u32 shift;
-    u32 mask;
+    NalFormat nal;
     u32 firstSlice;
     u32 lastSlice;
-    u32 idr;
     u32 firstSet; // of the parameter sets
     u32 lastSet;
     u32 delimiter;
 
-    u32 of(u8 header) const { return header >> shift & mask; }
     bool isSlice(u32 type) const { return type >= firstSlice && type <= lastSlice; }
     bool isSet(u32 type) const { return type >= firstSet && type <= lastSet; }
 };
-constexpr UnitTypes h264Units = {0, 0x1F, 1, 5, 5, 7, 8, 9};
-constexpr UnitTypes h265Units = {1, 0x3F, 0, 31, 19, 32, 34, 35};
+constexpr UnitTypes h264Units = {h264Codec.nal, 1, 5, 7, 8, 9};
+constexpr UnitTypes h265Units = {h265Codec.nal, 0, 31, 32, 34, 35};
 
 const UnitTypes &unitTypes(u32 codec)
 {
@@ -46,7 +44,7 @@ u32 restoreVideo(ISODEMUX_CTX &ctx, const ISODEMUX_TRACK &track, u32 sample, u32
         if (length > size - unitLengthSize)
             return ISODEMUX_ERR_FORMAT;
         const u32 whole = unitLengthSize + length;
-        const u32 type = types.of(unit[unitLengthSize]);
+        const u32 type = types.nal.type(unit[unitLengthSize]);
         if (length != 0 && !(track.configLength != 0 && types.isSet(type))) {
             if (!start)
                 start = end = unit;
@@ -65,7 +63,8 @@ u32 restoreVideo(ISODEMUX_CTX &ctx, const ISODEMUX_TRACK &track, u32 sample, u32
     output.data = start;
     modify_nalu_len_to_start_code(start, output.dataLen);
 
-    const bool isKey = track.stss.count != 0 ? is_iframe(track, sample) : firstSlice == types.idr;
+    const bool isKey =
+        track.stss.count != 0 ? is_iframe(track, sample) : types.nal.isKeySlice(firstSlice);
     if (isKey) {
         output.data -= track.configLength;
         output.dataLen += track.configLength;
@@ -111,15 +110,15 @@ struct UnitHead {
     }
 };
 
-/** Whether the first slice of a sample is that of an IDR picture. */
-bool startsWithIdr(FILE *file, const UnitTypes &types, u64 offset, u32 size)
+/** Whether the first slice of a sample is that of a key picture. */
+bool startsWithKeySlice(FILE *file, const UnitTypes &types, u64 offset, u32 size)
 {
     UnitHead unit;
     while (size >= unitHeadSize && iso_fseek(file, offset, SEEK_SET) == ISODEMUX_OK &&
            unit.read(file, size) == ISODEMUX_OK) {
-        const u32 type = types.of(unit.header);
+        const u32 type = types.nal.type(unit.header);
         if (types.isSlice(type))
-            return type == types.idr;
+            return types.nal.isKeySlice(type);
         offset += unitLengthSize + unit.length;
         size -= unitLengthSize + unit.length;
     }
@@ -131,7 +130,7 @@ u32 read_video(ISODEMUX_CTX &ctx, const ISODEMUX_TRACK &track, u32 sample, u64 o
 {
     const UnitTypes &types = unitTypes(ctx.film.output.output_type);
     const bool isKey = track.stss.count != 0 ? is_iframe(track, sample)
-                                             : startsWithIdr(ctx.file, types, offset, size);
+                                             : startsWithKeySlice(ctx.file, types, offset, size);
     u32 configLength = isKey ? track.configLength : 0;
     u32 status = iso_fseek(ctx.file, offset, SEEK_SET);
     for (bool isFirst = true; size >= unitHeadSize && status == ISODEMUX_OK; isFirst = false) {
@@ -139,7 +138,7 @@ u32 read_video(ISODEMUX_CTX &ctx, const ISODEMUX_TRACK &track, u32 sample, u64 o
         status = unit.read(ctx.file, size);
         if (status != ISODEMUX_OK)
             return status;
-        const bool isDelimiter = types.of(unit.header) == types.delimiter;
+        const bool isDelimiter = types.nal.type(unit.header) == types.delimiter;
         if (!isDelimiter) {
             status = copy_param(ctx, track.config, configLength);
             configLength = 0;

@@ -301,6 +301,16 @@ u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 index, u32 *time, u3
     return ISODEMUX_OK;
 }
 
+u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample, u32 shownMs)
+{
+    u32 delta = 0;
+    if (track.ctts.count == 0 || track.timescale == 0 ||
+        !findRun(track.stts, track.timeCursor, sample, delta))
+        return shownMs;
+    const u64 ticks = track.timeCursor.time + u64{sample - track.timeCursor.first} * delta;
+    return static_cast<u32>(ticks * 1000 / track.timescale);
+}
+
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample)
 {
     u32 low = 0;

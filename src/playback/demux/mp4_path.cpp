@@ -56,7 +56,7 @@ void takeOutput(DEM_CHN &chn, const ISODEMUX_OUTPUT &output)
     const DEM_PIECE piece = {.data = {output.data, output.dataLen},
                              .type = output.output_type,
                              .timeStamp = output.time_stamp,
-                             .timeMs = output.time_stamp,
+                             .timeMs = output.decodeTime,
                              .isUnitStart = true,
                              .isUnitEnd = true,
                              .isFrameEnd = true,

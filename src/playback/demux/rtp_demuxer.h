@@ -21,7 +21,8 @@ struct RTP_TRACK {
     u32 timeStamp;
     u32 ssrc; // 0: none yet
     u32 flags;
-    u32 packing; // RTP_PACKING
+    u32 packing;      // RTP_PACKING
+    bool hasPictures; // JPEG where a film was announced
     DSC_TRACK_INFO info;
 };
 

@@ -5,6 +5,7 @@
 
 #include "pack/byte_reader.h"
 #include "pack/video_codec.h"
+#include "playback/convert/payload_types.h"
 #include "playback/demux/rtp_demuxer.h"
 
 namespace dsp {
@@ -28,8 +29,6 @@ enum H264UnitType : u32 {
 
 enum H265UnitType : u32 {
     h265LastOther = 9,
-    h265FirstKey = 16,
-    h265LastKey = 21,
     h265Vps = 32,
     h265Sps = 33,
     h265Pps = 34,
@@ -118,6 +117,8 @@ bool RtpDemuxer::takeMpeg(Payload payload)
 /** One access unit behind a header of 16 bits. */
 bool RtpDemuxer::takeAac(Payload payload)
 {
+    if (isEncrypted() || beginsWithAdts(payload))
+        return takeWhole(payload);
     ByteReader in(payload);
     const u32 headerBits = in.half();
     const u32 unitSize = in.bits(13);
@@ -176,6 +177,14 @@ u32 RtpDemuxer::detectCodec(Payload payload)
 
 bool RtpDemuxer::takeFilm(Payload payload)
 {
+    // The device gives JPEG pictures the payload type of its films, whose units never begin so.
+    track_->hasPictures = payload[0] == 0 && (track_->hasPictures || beginsWholeJpeg(payload));
+    if (track_->hasPictures) {
+        codec_ = track_->codec = RTP_VIDEO_JPEG;
+        const bool isTaken = takeJpeg(payload);
+        track_->codec = RTP_VIDEO_H264; // the next packet can be one of a film again
+        return isTaken;
+    }
     codec_ = detectCodec(payload);
     if (codec_ != RTP_VIDEO_H264 && codec_ != RTP_VIDEO_H265)
         return false;
@@ -269,8 +278,7 @@ bool RtpDemuxer::takeH265(Payload payload)
     const u8 fragment = isFragment ? payload[2] : fragmentStart | fragmentEnd;
     const u32 unitType = isFragment ? fragment & nal.typeMask : type;
     if (isEncrypted() && (fragment & fragmentStart)) {
-        const bool isKey =
-            (unitType >= h265FirstKey && unitType <= h265LastKey) || unitType == h265Sps;
+        const bool isKey = nal.isKeySlice(unitType) || unitType == h265Sps;
         track_->info.video.frameKind = isKey                       ? DSC_FRAME_KEY
                                        : unitType <= h265LastOther ? DSC_FRAME_OTHER
                                                                    : DSC_FRAME_UNKNOWN;

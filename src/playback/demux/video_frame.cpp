@@ -165,7 +165,7 @@ bool DemPrivateTypeCheck(u32 type, u32 &code)
         u32 last;
     } kinds[] = {{1, 9},         {11, 17},       {0x101, 0x105},  {0x200, 0x200},
                  {0x801, 0x801}, {0x804, 0x804}, {0x1005, 0x1007}};
-    if (type == PACK_STREAM_PRIVATE || type == 0xBF || type == ISO_PRIVT) {
+    if (type == PACK_STREAM_PRIVATE || type == 0xBF || type == ISO_PRIVT || type == RTP_PRIVATE) {
         code = PACK_STREAM_PRIVATE;
         return true;
     }

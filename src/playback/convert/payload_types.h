@@ -1,0 +1,52 @@
+// What the payloads of the device's RTP streams carry, as program streams number it. For the
+// demultiplexer and both converters.
+#pragma once
+
+#include <algorithm>
+#include <iterator>
+#include <span>
+
+#include "pack/packer.h"
+
+namespace dsp {
+
+constexpr u32 otherG726 = 0x98; // a second number of it
+
+struct PayloadType {
+    u32 payloadType;
+    bool isVideo;
+    u32 streamType;
+};
+
+/** Of a payload type with several numbers the first one is written. */
+inline constexpr PayloadType payloadTypes[] = {
+    {0, false, PACK_STREAM_G711U},        {8, false, PACK_STREAM_G711A},
+    {14, false, PACK_STREAM_MPEG1_AUDIO}, {14, false, PACK_STREAM_MPEG2_AUDIO},
+    {26, true, PACK_STREAM_MJPEG},        {32, true, PACK_STREAM_MPEG2},
+    {98, false, PACK_STREAM_G722},        {100, false, 0xA6},
+    {102, false, PACK_STREAM_G726},       {102, false, otherG726},
+    {104, false, PACK_STREAM_AAC},        {115, false, 0xA5},
+};
+
+/** The first row with this value; null for none. */
+constexpr const PayloadType *findPayloadType(u32 PayloadType::*field, u32 value)
+{
+    const auto *row = std::ranges::find(payloadTypes, value, field);
+    return row == std::end(payloadTypes) ? nullptr : row;
+}
+
+/** The device's own JPEG pictures keep their headers, behind that of the payload. */
+inline bool beginsWholeJpeg(std::span<const u8> payload)
+{
+    constexpr u8 start[] = {0, 0, 0, 0, 1};
+    return payload.size() > 9 && std::equal(start, std::end(start), payload.begin()) &&
+           payload[8] == 0xFF && payload[9] == 0xD8;
+}
+
+/** The device's own AAC frames travel with their ADTS header, those of others behind a length. */
+inline bool beginsWithAdts(std::span<const u8> payload)
+{
+    return payload.size() > 7 && payload[0] == 0xFF && payload[1] >> 4 == 0xF;
+}
+
+} // namespace dsp
