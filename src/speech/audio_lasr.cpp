@@ -280,9 +280,10 @@ i32 Audio_SendDataToLasrMod(const void *data, u32 len)
 bool dsp::awaitCommand()
 {
     std::lock_guard guard(lock);
-    if (isRunning)
-        holdClock.start();
-    return isRunning;
+    if (!isRunning || shallRestart) // then the engine forgets the word before a command can come
+        return false;
+    holdClock.start();
+    return true;
 }
 
 bool dsp::takeCommand()

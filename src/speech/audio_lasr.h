@@ -23,7 +23,7 @@ const char *Audio_SpeehRecGetFuncitonList();
 
 namespace dsp {
 
-// The engine has heard something. False after the host's stop: then he is not to hear of it.
+// The engine has heard something. False when the host is not to hear of it, as after his stop.
 bool awaitCommand(); // the wake word
 bool takeCommand();  // a command or a sentence
 

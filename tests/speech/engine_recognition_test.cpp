@@ -259,6 +259,11 @@ TEST(EngineRecognition, TellsTheHostOnlyOfWhatCounts)
     ASSERT_EQ(Audio_LasrStart(), 0);
     constexpr SPEECH_RECOG_PRM commandsOnly = {SPEECH_RECOG_COMMAND, 15};
     ASSERT_EQ(Audio_SetLasrParam(&commandsOnly), 0);
+    // The engine begins anew with the next package, and then waits for the wake word again.
+    answer(SOC_SPEECH_WAKE_WORD, [](SOC_SPEECH_RESULT &result) { result.word = {0, -20}; });
+    EXPECT_TRUE(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).empty());
+    hearWords({});
+    ASSERT_TRUE(waitUntil([] { return board::callCount("QRN_InputData_V2") == 2; }));
     constexpr u32 none = 0;
     struct {
         SOC_SPEECH_OUT type;
@@ -294,6 +299,12 @@ TEST(EngineRecognition, KeepsWhatTheShellWants)
     for (const char *command : {"saveKwsData 1 1", "saveLasrData 1 1", "saveLog 0 1"})
         EXPECT_EQ(Audio_SpeehRecProcProcess(std::string(command).data()), 0);
 
+    hearWords({{0, -20}});
+    const size_t packages = 2 * SOC_SPEECH_SAMPLES * sizeof(i16);
+    EXPECT_TRUE(
+        waitUntil([&] { return readDump("Audio_LASR_Before_SVRE.pcm").size() == packages; }));
+    EXPECT_EQ(readDump("Audio_KWSRec_Before_SVRE.pcm"), ""); // this start looks for sentences
+
     // Sentences are kept, not told; their intent ends the wait.
     answer(SOC_SPEECH_WAKE_WORD, [](SOC_SPEECH_RESULT &result) { result.word = {0, -20}; });
     EXPECT_TRUE(dsp::recognitionState().isWoken);
@@ -307,12 +318,6 @@ TEST(EngineRecognition, KeepsWhatTheShellWants)
     EXPECT_EQ(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).size(), 1u);
     EXPECT_EQ(readDump("Audio_LASR_Callback.txt"),
               "Lasr_out: call the lift \ntslot_types: 11, slots: lift\n");
-
-    hearWords({{0, -20}});
-    const size_t packages = 2 * SOC_SPEECH_SAMPLES * sizeof(i16);
-    EXPECT_TRUE(
-        waitUntil([&] { return readDump("Audio_LASR_Before_SVRE.pcm").size() == packages; }));
-    EXPECT_EQ(readDump("Audio_KWSRec_Before_SVRE.pcm"), ""); // this start looks for sentences
 }
 
 TEST(IntentSlots, FindAWordInTheFirstClassThatHasIt)
