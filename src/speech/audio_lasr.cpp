@@ -146,7 +146,7 @@ i32 Audio_lasrMoudleInit()
     std::lock_guard guard(startLock);
     if (isStarted) {
         LOG_WARN("lasr has been init!!!");
-        return 0;
+        return Svr_EngineInit(); // refused when the engine has ended
     }
     if (Audio_lasrInit() != 0) {
         LOG_ERROR("Audio_lasrInit err!!!");
@@ -273,6 +273,13 @@ i32 Audio_SendDataToLasrMod(const void *data, u32 len)
         return -1;
     }
     return queue.offer(data, len);
+}
+
+i32 Audio_lasrDestory()
+{
+    if (isStarted)
+        Audio_LasrStop();
+    return Svr_DeinitEng();
 }
 
 // --- For the engine's results --------------------------------------------------------------------

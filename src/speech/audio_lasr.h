@@ -16,6 +16,9 @@ i32 Audio_SetLasrParam(const SPEECH_RECOG_PRM *prm);
 /** Takes 40 ms of 16,000 Hz; without room it drops them at once. */
 i32 Audio_SendDataToLasrMod(const void *data, u32 len);
 
+/** Ends the engine for good, for voices as well. */
+i32 Audio_lasrDestory();
+
 i32 Audio_SpeehRecProcProcess(char *text);
 void Audio_SpeehRecHelpInfo();
 const char *Audio_SpeehRecGetFuncitonList();

@@ -18,6 +18,7 @@
 #include "board/memory/control.h"
 #include "board/neural/output.h"
 #include "board/soc/speech_graphs.h"
+#include "dsp/system.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "speech/audio_dvpr.h"
@@ -66,6 +67,9 @@ TEST(EngineRecognition, HearsWakeWordAndCommandAtTheMicrophone)
     for (u32 type : {1, 3, 4, 5})
         EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{type, 1}), -1);
     EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{2, 600}), 0);
+    board::failNext("QRN_Create_V2 2");
+    EXPECT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), -1);
+    EXPECT_EQ(Audio_drvGetKwsParam(0), 0u) << "nobody listens";
     ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0); // sets the type back
 
     // A command without wake word, and words that are one decibel too faint.
@@ -133,6 +137,28 @@ TEST(EngineRecognition, CanBeStoppedFromItsEvent)
     say({{3, -20}, {0, -20}});
     EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
 }
+
+TEST(EngineRecognition, DoesNotKeepTheProcessFromItsEnd)
+{
+    board::machinePath("/var"); // the root is the test's
+    static constexpr auto end = [] { TestHost::send(HOST_CMD_DSP_DEINIT); };
+    constexpr TestHost::EventHook endInEvent = [](HostEvent &event) {
+        if (event.info.type == STREAM_ELEMENT_SPEECH_RECOG)
+            end();
+    };
+    for (TestHost::EventHook hook : {endInEvent, TestHost::EventHook()})
+        EXPECT_EXIT(
+            {
+                TestHost host(108, hook);
+                if (host.start() != 0 || host.send(HOST_CMD_START_SPEECH_RECOG) != 0)
+                    _exit(1);
+                say({{0, -20}, {1, -20}, {0, -20}, {1, -20}});
+                nextWordEvent();
+                end();
+            },
+            testing::ExitedWithCode(0), "");
+}
+
 namespace {
 
 constexpr u32 blockBytes = 1280;
@@ -225,6 +251,15 @@ TEST(EngineRecognition, GoesOnAfterFailures)
     hearWords({{0, -20}});
     EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
     EXPECT_TRUE(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).empty());
+}
+
+TEST(EngineRecognition, EndsWithTheEngine)
+{
+    EngineBoard board(108);
+    ASSERT_EQ(Audio_LasrStart(), 0);
+    EXPECT_EQ(Audio_lasrDestory(), 0);
+    EXPECT_FALSE(dsp::recognitionState().isRunning);
+    EXPECT_EQ(Audio_LasrStart(), -1);
 }
 
 TEST(EngineRecognition, StartsOnceForSeveralThreads)
