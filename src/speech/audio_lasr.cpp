@@ -284,7 +284,7 @@ i32 Audio_lasrDestory()
 
 // --- For the engine's results --------------------------------------------------------------------
 
-bool dsp::awaitCommand()
+bool Audio_LasrStartTicks()
 {
     std::lock_guard guard(lock);
     if (!isRunning || shallRestart) // then the engine forgets the word before a command can come
@@ -293,7 +293,7 @@ bool dsp::awaitCommand()
     return true;
 }
 
-bool dsp::takeCommand()
+bool Audio_LasrStopTicks()
 {
     std::lock_guard guard(lock);
     holdClock.stop();
