@@ -146,7 +146,7 @@ i32 Audio_lasrMoudleInit()
     std::lock_guard guard(startLock);
     if (isStarted) {
         LOG_WARN("lasr has been init!!!");
-        return 0;
+        return Svr_EngineInit(); // refused when the engine has ended
     }
     if (Audio_lasrInit() != 0) {
         LOG_ERROR("Audio_lasrInit err!!!");
@@ -275,17 +275,25 @@ i32 Audio_SendDataToLasrMod(const void *data, u32 len)
     return queue.offer(data, len);
 }
 
-// --- For the engine's results --------------------------------------------------------------------
-
-bool dsp::awaitCommand()
+i32 Audio_lasrDestory()
 {
-    std::lock_guard guard(lock);
-    if (isRunning)
-        holdClock.start();
-    return isRunning;
+    if (isStarted)
+        Audio_LasrStop();
+    return Svr_DeinitEng();
 }
 
-bool dsp::takeCommand()
+// --- For the engine's results --------------------------------------------------------------------
+
+bool Audio_LasrStartTicks()
+{
+    std::lock_guard guard(lock);
+    if (!isRunning || shallRestart) // then the engine forgets the word before a command can come
+        return false;
+    holdClock.start();
+    return true;
+}
+
+bool Audio_LasrStopTicks()
 {
     std::lock_guard guard(lock);
     holdClock.stop();

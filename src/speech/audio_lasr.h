@@ -16,16 +16,20 @@ i32 Audio_SetLasrParam(const SPEECH_RECOG_PRM *prm);
 /** Takes 40 ms of 16,000 Hz; without room it drops them at once. */
 i32 Audio_SendDataToLasrMod(const void *data, u32 len);
 
+// The engine has heard something, and the wait for a command begins or ends. False when the host is
+// not to hear of it, as after his stop.
+bool Audio_LasrStartTicks(); // the wake word
+bool Audio_LasrStopTicks();  // a command or a sentence
+
+/** Ends the engine for good, for voices as well. */
+i32 Audio_lasrDestory();
+
 i32 Audio_SpeehRecProcProcess(char *text);
 void Audio_SpeehRecHelpInfo();
 const char *Audio_SpeehRecGetFuncitonList();
 }
 
 namespace dsp {
-
-// The engine has heard something. False after the host's stop: then he is not to hear of it.
-bool awaitCommand(); // the wake word
-bool takeCommand();  // a command or a sentence
 
 struct RecognitionState {
     bool isRunning;

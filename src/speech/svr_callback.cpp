@@ -21,7 +21,7 @@ constexpr i32 faintestCommand = -27;
 
 void takeWakeWord(const SOC_WORD_RESULT &word)
 {
-    if (word.kws_id != wakeWord || !dsp::awaitCommand())
+    if (word.kws_id != wakeWord || !Audio_LasrStartTicks())
         return;
     Audio_LasrCallBack(SPEECH_EVENT_WAKE);
     LOG_WARN("kws_id: %2d, score: %3d", word.kws_id, word.score);
@@ -30,7 +30,7 @@ void takeWakeWord(const SOC_WORD_RESULT &word)
 void takeCommand(const SOC_WORD_RESULT &word, SOC_SPEECH_REQUEST &request)
 {
     const auto [id, score] = word;
-    if (score < faintestCommand || id < firstCommand || id > lastCommand || !dsp::takeCommand())
+    if (score < faintestCommand || id < firstCommand || id > lastCommand || !Audio_LasrStopTicks())
         return;
     Audio_LasrCallBack(SPEECH_EVENT_COMMAND + id - firstCommand);
     request.restart = 1; // with the rest of this package the engine begins anew
@@ -47,7 +47,7 @@ void takeSentence(const SOC_SPEECH_RESULT &result)
     printf("\tlasr_out: %s\n", sentence.lasr_out);
     if (!sentence.hasIntent)
         return;
-    dsp::takeCommand();
+    Audio_LasrStopTicks();
     printf("\tisf nSts: %2x, intent: %d, true_num_slots: %d\n", result.nSts, sentence.intent,
            sentence.true_num_slots);
     dsp::dumpResult("Audio_LASR_Callback.txt", "Lasr_out: %s \n", sentence.lasr_out);

@@ -49,7 +49,10 @@ i32 NT_SVR_InitMem(u32 size, u32 isSecondDdr, SVR_MEM_MANAGER *manager)
         LOG_ERROR("HAL_memAlloc is error!!!watsize:%d!", taken.size);
         return -1;
     }
-    SAL_mutexCreate(SAL_MUTEX_NORMAL, &manager->mutex);
+    if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &manager->mutex) != 0) {
+        HAL_memFree(taken.phyAddr, virAddr);
+        return -1;
+    }
     taken.virAddr = static_cast<u8 *>(virAddr);
     block = taken;
     LOG_WARN("[ddr %u]MEM_INIT pa %x, va %x", ddr, svr_getPa(), svr_getVa());

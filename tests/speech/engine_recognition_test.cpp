@@ -18,6 +18,7 @@
 #include "board/memory/control.h"
 #include "board/neural/output.h"
 #include "board/soc/speech_graphs.h"
+#include "dsp/system.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "speech/audio_dvpr.h"
@@ -66,6 +67,9 @@ TEST(EngineRecognition, HearsWakeWordAndCommandAtTheMicrophone)
     for (u32 type : {1, 3, 4, 5})
         EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{type, 1}), -1);
     EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{2, 600}), 0);
+    board::failNext("QRN_Create_V2 2");
+    EXPECT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), -1);
+    EXPECT_EQ(Audio_drvGetKwsParam(0), 0u) << "nobody listens";
     ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0); // sets the type back
 
     // A command without wake word, and words that are one decibel too faint.
@@ -133,6 +137,28 @@ TEST(EngineRecognition, CanBeStoppedFromItsEvent)
     say({{3, -20}, {0, -20}});
     EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
 }
+
+TEST(EngineRecognition, DoesNotKeepTheProcessFromItsEnd)
+{
+    board::machinePath("/var"); // the root is the test's
+    static constexpr auto end = [] { TestHost::send(HOST_CMD_DSP_DEINIT); };
+    constexpr TestHost::EventHook endInEvent = [](HostEvent &event) {
+        if (event.info.type == STREAM_ELEMENT_SPEECH_RECOG)
+            end();
+    };
+    for (TestHost::EventHook hook : {endInEvent, TestHost::EventHook()})
+        EXPECT_EXIT(
+            {
+                TestHost host(108, hook);
+                if (host.start() != 0 || host.send(HOST_CMD_START_SPEECH_RECOG) != 0)
+                    _exit(1);
+                say({{0, -20}, {1, -20}, {0, -20}, {1, -20}});
+                nextWordEvent();
+                end();
+            },
+            testing::ExitedWithCode(0), "");
+}
+
 namespace {
 
 constexpr u32 blockBytes = 1280;
@@ -227,6 +253,15 @@ TEST(EngineRecognition, GoesOnAfterFailures)
     EXPECT_TRUE(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).empty());
 }
 
+TEST(EngineRecognition, EndsWithTheEngine)
+{
+    EngineBoard board(108);
+    ASSERT_EQ(Audio_LasrStart(), 0);
+    EXPECT_EQ(Audio_lasrDestory(), 0);
+    EXPECT_FALSE(dsp::recognitionState().isRunning);
+    EXPECT_EQ(Audio_LasrStart(), -1);
+}
+
 TEST(EngineRecognition, StartsOnceForSeveralThreads)
 {
     EngineBoard board(108);
@@ -259,6 +294,11 @@ TEST(EngineRecognition, TellsTheHostOnlyOfWhatCounts)
     ASSERT_EQ(Audio_LasrStart(), 0);
     constexpr SPEECH_RECOG_PRM commandsOnly = {SPEECH_RECOG_COMMAND, 15};
     ASSERT_EQ(Audio_SetLasrParam(&commandsOnly), 0);
+    // The engine begins anew with the next package, and then waits for the wake word again.
+    answer(SOC_SPEECH_WAKE_WORD, [](SOC_SPEECH_RESULT &result) { result.word = {0, -20}; });
+    EXPECT_TRUE(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).empty());
+    hearWords({});
+    ASSERT_TRUE(waitUntil([] { return board::callCount("QRN_InputData_V2") == 2; }));
     constexpr u32 none = 0;
     struct {
         SOC_SPEECH_OUT type;
@@ -294,6 +334,12 @@ TEST(EngineRecognition, KeepsWhatTheShellWants)
     for (const char *command : {"saveKwsData 1 1", "saveLasrData 1 1", "saveLog 0 1"})
         EXPECT_EQ(Audio_SpeehRecProcProcess(std::string(command).data()), 0);
 
+    hearWords({{0, -20}});
+    const size_t packages = 2 * SOC_SPEECH_SAMPLES * sizeof(i16);
+    EXPECT_TRUE(
+        waitUntil([&] { return readDump("Audio_LASR_Before_SVRE.pcm").size() == packages; }));
+    EXPECT_EQ(readDump("Audio_KWSRec_Before_SVRE.pcm"), ""); // this start looks for sentences
+
     // Sentences are kept, not told; their intent ends the wait.
     answer(SOC_SPEECH_WAKE_WORD, [](SOC_SPEECH_RESULT &result) { result.word = {0, -20}; });
     EXPECT_TRUE(dsp::recognitionState().isWoken);
@@ -307,12 +353,6 @@ TEST(EngineRecognition, KeepsWhatTheShellWants)
     EXPECT_EQ(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).size(), 1u);
     EXPECT_EQ(readDump("Audio_LASR_Callback.txt"),
               "Lasr_out: call the lift \ntslot_types: 11, slots: lift\n");
-
-    hearWords({{0, -20}});
-    const size_t packages = 2 * SOC_SPEECH_SAMPLES * sizeof(i16);
-    EXPECT_TRUE(
-        waitUntil([&] { return readDump("Audio_LASR_Before_SVRE.pcm").size() == packages; }));
-    EXPECT_EQ(readDump("Audio_KWSRec_Before_SVRE.pcm"), ""); // this start looks for sentences
 }
 
 TEST(IntentSlots, FindAWordInTheFirstClassThatHasIt)

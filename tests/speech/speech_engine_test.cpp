@@ -121,6 +121,9 @@ TEST(SpeechMemory, ServesTheFrameworkFromOneBlock)
     SVR_MEM_MANAGER manager = {};
     manager.featureOffset = 4096;
     EXPECT_EQ(NT_SVR_InitMem(8000, 0, nullptr), -1);
+    board::failNext("calloc"); // for the lock
+    EXPECT_EQ(NT_SVR_InitMem(8000, 0, &manager), -1);
+    EXPECT_EQ(board::memoryUse(), before);
     ASSERT_EQ(NT_SVR_InitMem(8000, 0, &manager), 0);
     EXPECT_EQ(svr_getPa() + svr_getOffset(), svr_getVa());
 

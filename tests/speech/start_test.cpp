@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "speech/audio_kws.h"
+#include "speech/audio_lasr.h"
 #include "speech/audio_tts.h"
 #include "system/soc_start.h"
 #include "tests/support/start_failures.h"
@@ -15,6 +16,17 @@ TEST(SpeechStart, OfTheLightSpotterFollowsAnyFailure)
          "ZOR_ANR_SetConfig", "ZORSPEECH_KWS_GetModelMemSize", "ZORSPEECH_KWS_CreateModel",
          "ZORSPEECH_KWS_GetMemSize", "ZORSPEECH_KWS_Create", "ZORSPEECH_KWS_SetConfig"},
         [] { static TestHost host(118); }, Audio_SpeechStartKws);
+}
+
+TEST(SpeechStart, OfTheEngineFollowsAnyFailure)
+{
+    test::failEachStep(
+        {"calloc", "posix_memalign", "pthread_create"},
+        [] {
+            static TestHost host(108);
+            Audio_kwsSetSupport();
+        },
+        Audio_LasrStart);
 }
 
 TEST(SpeechStart, OfSpokenTextsFollowsAnyFailure)
