@@ -241,6 +241,61 @@ TEST(Voiceprint, IsMadeAtTheMicrophoneAndAgainOfItsPack)
     EXPECT_LT(compare(second.model, enrolled.model), 0.1);
 }
 
+TEST(Voiceprint, StaysWholeWhileItsEventIsAnsweredWithCommands)
+{
+    static const Bytes imported = [] {
+        Bytes pack;
+        for (u32 length : {1000, 840, 920})
+            addSound(pack, test::speakUtterance(bert, length));
+        return pack;
+    }();
+    TestHost host(108, [](HostEvent &event) {
+        if (event.info.type == STREAM_ELEMENT_DVPR_RESULT) {
+            const u32 code = event.as<DVPR_EVENT_INFO>().event;
+            if (code == DVPR_EVENT_UTTERANCE) {
+                EXPECT_EQ(importPack(imported), 0);
+            } else if (code == DVPR_EVENT_REGISTERED) {
+                EXPECT_EQ(TestHost::send(HOST_CMD_STOP_DVPR_REGIST), 0);
+                EXPECT_EQ(SendCmdToDsp(HOST_CMD_START_DVPR_RECOG, 0, 0, nullptr), 0);
+                EXPECT_EQ(importPack(imported), 0);
+                lastLevel = 0;
+                say(speak(bert, {1000}));
+                EXPECT_TRUE(waitUntil([] { return lastLevel > 9; })); // he is being recorded
+            }
+        }
+        keepVoice(event);
+    });
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_DVPR_REGISTER_PRM, 0, DVPR_REGISTER_PRM{600, 2}), 0);
+    ASSERT_EQ(SendCmdToDsp(HOST_CMD_START_DVPR_REGIST, 0, 0, reinterpret_cast<void *>(7)), 0);
+    say(speak(anna, {1000, 840}));
+    EXPECT_EQ(nextEvents(3),
+              (std::vector<u32>{DVPR_EVENT_IMPORTED, DVPR_EVENT_UTTERANCE, DVPR_EVENT_IMPORTED}));
+    const Voice enrolled = nextVoice();
+    ASSERT_EQ(enrolled.info.event, DVPR_EVENT_REGISTERED);
+    EXPECT_EQ(utterancesOf(enrolled), tonesOf(anna, {1000, 840}));
+    const Voice recognised = nextVoice();
+    ASSERT_EQ(recognised.info.event, DVPR_EVENT_RECOGNIZED);
+    EXPECT_EQ(utterancesOf(recognised), tonesOf(bert, {1000}));
+}
+
+TEST(Voiceprint, OfALongUtteranceCanBeImported)
+{
+    TestHost host(108, keepVoice);
+    Audio_DvprSetSupport();
+    for (u32 length : {5990, 7000}) { // the first lies in 151 blocks
+        ASSERT_EQ(Audio_DvprStartRecognize(0), 0);
+        Samples sound(blockSamples / 2);
+        std::ranges::copy(speak(anna, {length}), std::back_inserter(sound));
+        offer(sound);
+        const Voice voice = nextVoice();
+        ASSERT_EQ(voice.info.event, DVPR_EVENT_RECOGNIZED);
+        EXPECT_EQ(voice.pack.size(), 8U + 192'000 + 2 + DVPR_MODEL_SIZE);
+        EXPECT_EQ(importPack(voice.pack), 0);
+        EXPECT_EQ(nextVoice().info.event, DVPR_EVENT_IMPORTED);
+    }
+}
+
 TEST(Voiceprint, HoldsWhatWasSaidLongAgoButNothingFromBeforeTheStart)
 {
     TestHost host(108, keepVoice);
