@@ -54,10 +54,8 @@ i32 VoiceListener::prepare()
 void VoiceListener::start(VoiceTask task, u32 number)
 {
     std::lock_guard guard(lock_);
-    queue_.drop();
-    recording_.clear();
+    listenAnew();
     pack_.clear();
-    start_ = next_ = recording_.end();
     utteranceNum_ = 0;
     number_ = number;
     task_ = task;
@@ -71,6 +69,20 @@ void VoiceListener::stop()
     task_ = VoiceTask::NONE;
     holdClock.stop();
     queue_.drop();
+}
+
+void VoiceListener::forget()
+{
+    std::lock_guard guard(lock_);
+    if (task_ != VoiceTask::NONE)
+        listenAnew(); // the first result shows that the engine holds no utterance
+}
+
+void VoiceListener::listenAnew()
+{
+    queue_.drop();
+    recording_.clear();
+    start_ = next_ = recording_.end();
 }
 
 i32 VoiceListener::offer(const void *speech, u32 len)

@@ -355,6 +355,18 @@ TEST(Voiceprint, HoldsWhatWasSaidLongAgoButNothingFromBeforeTheStart)
     EXPECT_EQ(nextEvents(3), (std::vector<u32>{DVPR_EVENT_REGIST_FAILED, DVPR_EVENT_UTTERANCE,
                                                DVPR_EVENT_UTTERANCE}));
     EXPECT_EQ(utterancesOf(nextVoice()), tonesOf(bert, {840, 920, 1000}));
+
+    // Nor is whoever has just spoken when all are forgotten.
+    ASSERT_EQ(Audio_DvprStartRegist(4), 0);
+    offer(speak(anna, {1000}));
+    EXPECT_EQ(nextVoice().info.event, DVPR_EVENT_UTTERANCE);
+    offer(test::tone(anna, 16000, 12'800));
+    EXPECT_EQ(Audio_DvprRegistRest(), 0);
+    offer(silence(1));
+    offer(speak(bert, {840, 920, 1000}));
+    EXPECT_EQ(nextEvents(3), (std::vector<u32>{DVPR_EVENT_REGIST_FAILED, DVPR_EVENT_UTTERANCE,
+                                               DVPR_EVENT_UTTERANCE}));
+    EXPECT_EQ(utterancesOf(nextVoice()), tonesOf(bert, {840, 920, 1000}));
 }
 
 TEST(Voiceprint, IsAwaitedForTheHoldTime)
