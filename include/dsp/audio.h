@@ -323,6 +323,7 @@ enum SPEECH_RECOG_EVENT : u32 {
 
 constexpr u32 DVPR_MODEL_SIZE = 1052;
 
+/** After a refused utterance nobody is awaited until the next one is taken. */
 struct DVPR_REGISTER_PRM {
     u32 holdTime;    // seconds to wait for a voice
     u32 registerNum; // utterances of an enrolment; 0 is 5
@@ -368,7 +369,7 @@ enum DVPR_EVENT : u32 {
     DVPR_EVENT_TIMEOUT = 0x80001,
     DVPR_EVENT_UTTERANCE = 0x80002,     // of an enrolment: taken
     DVPR_EVENT_REGISTERED = 0x80003,    // model and pack
-    DVPR_EVENT_REGIST_FAILED = 0x80004, // an utterance was refused
+    DVPR_EVENT_REGIST_FAILED = 0x80004, // an utterance was refused, or all are forgotten
     DVPR_EVENT_RECOGNIZED = 0x80005,    // model and pack of the one utterance
     DVPR_EVENT_RECOG_FAILED = 0x80006,
     DVPR_EVENT_COMPARED = 0x80007, // similarity

@@ -1,6 +1,8 @@
 // Only channel 0 hears speech and voices. Its feed is switched on when their module has started.
 #include "audio/speech_tsk.h"
 
+#include <mutex>
+
 #include "audio/speech_feed.h"
 #include "audio/speech_play.h"
 #include "platform/log.h"
@@ -28,18 +30,26 @@ bool hasVoiceprints()
     return false;
 }
 
+/** Follows the last of a start and a stop that race: words wait as long as voices are fed. */
+void feedVoiceprints()
+{
+    static std::mutex lock;
+    std::lock_guard guard(lock);
+    Audio_drvSetDvprParam(0, dsp::voiceStatus().isEnabled ? &on : &off);
+}
+
 i32 startVoiceprints(i32 (*start)(u32 idx), void *number)
 {
     i32 result = start(reinterpret_cast<u32>(number));
-    if (result == 0)
-        Audio_drvSetDvprParam(0, &on);
+    feedVoiceprints();
     return result;
 }
 
 i32 stopVoiceprints(i32 (*stop)())
 {
-    Audio_drvSetDvprParam(0, &off);
-    return stop();
+    i32 result = stop();
+    feedVoiceprints();
+    return result;
 }
 
 } // namespace

@@ -184,7 +184,10 @@ i32 Audio_DvprSetRegisterPrm(const DVPR_REGISTER_PRM *prm)
 i32 Audio_DvprRegistRest()
 {
     std::lock_guard guard(startLock);
-    return Audio_DvprModelInit() == 0 ? forgetUtterances() : -1;
+    if (Audio_DvprModelInit() != 0 || forgetUtterances() != 0)
+        return -1;
+    listener.forget();
+    return 0;
 }
 
 i32 Audio_DvprSetKeyWord(const DVPR_KEYWORD *keyword)

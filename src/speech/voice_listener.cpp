@@ -54,10 +54,8 @@ i32 VoiceListener::prepare()
 void VoiceListener::start(VoiceTask task, u32 number)
 {
     std::lock_guard guard(lock_);
-    queue_.drop();
-    recording_.clear();
+    listenAnew();
     pack_.clear();
-    start_ = next_ = recording_.end();
     utteranceNum_ = 0;
     number_ = number;
     task_ = task;
@@ -71,6 +69,20 @@ void VoiceListener::stop()
     task_ = VoiceTask::NONE;
     holdClock.stop();
     queue_.drop();
+}
+
+void VoiceListener::forget()
+{
+    std::lock_guard guard(lock_);
+    if (task_ != VoiceTask::NONE)
+        listenAnew(); // the first result shows that the engine holds no utterance
+}
+
+void VoiceListener::listenAnew()
+{
+    queue_.drop();
+    recording_.clear();
+    start_ = next_ = recording_.end();
 }
 
 i32 VoiceListener::offer(const void *speech, u32 len)
@@ -240,15 +252,19 @@ std::optional<DVPR_EVENT> VoiceListener::judgeRecognition(const SOC_VOICE_RESULT
     return DVPR_EVENT_RECOGNIZED;
 }
 
-/** Copies the blocks in which an utterance lies: the engine counts back from what it heard last. */
+/**
+ * Copies the blocks in which an utterance lies: the engine counts back from what it heard last. Of
+ * a long one the pack gets the end, as much as an import takes.
+ */
 void VoiceListener::keepUtterance(const SOC_VOICE_RESULT &result)
 {
+    constexpr i64 longest = UTTERANCE_MAX / SPEECH_BLOCK_BYTES;
     const i64 heardEnd = heard_ + VoiceRecording::PIECE_BLOCKS;
     const i64 after = result.nVoiceSampleDel, length = result.nVoiceSampleLen;
-    const i64 oldest = recording_.begin();
+    const i64 oldest = std::min<i64>(recording_.begin(), heardEnd);
     const i64 end = std::clamp(heardEnd - after / blockSamples, oldest, heardEnd);
-    const i64 begin =
-        std::clamp(heardEnd - (after + length + blockSamples - 1) / blockSamples, oldest, end);
+    const i64 begin = std::clamp(heardEnd - (after + length + blockSamples - 1) / blockSamples,
+                                 std::max(oldest, end - longest), end);
     LOG_WARN("chunkIdx =%lld  pstDvprCtrl->idx = %d nid=%d", heardEnd - i64(start_), number_.load(),
              result.nid);
     pack_.add(recording_.sound(begin, end));

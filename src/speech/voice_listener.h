@@ -29,6 +29,7 @@ public:
     /** Begins anew, whatever runs. The number comes back in the events. */
     void start(VoiceTask task, u32 number);
     void stop();
+    void forget(); // what was heard; the engine begins anew with its next piece
 
     /** Takes a block of the microphone; without room it drops it at once. */
     i32 offer(const void *speech, u32 len);
@@ -43,6 +44,7 @@ public:
     HoldClock holdClock; // runs while an utterance is awaited
 
 private:
+    void listenAnew();
     static void *DvprProcThrMain(void *listener);
     void hear(const SpeechBlock &block);
     void feedEngine();

@@ -14,7 +14,7 @@ constexpr u32 soundMark = 0xAAFF, soundStart = 0xBBFF, modelMark = 0xCCFF;
 constexpr u32 soundHeadBytes = 8, modelRecordBytes = 2 + DVPR_MODEL_SIZE;
 
 constexpr u32 utterancesOfPack = 5;
-constexpr u32 packBytes = 2'560'000 + utterancesOfPack * soundHeadBytes + modelRecordBytes;
+constexpr u32 packBytes = utterancesOfPack * (soundHeadBytes + UTTERANCE_MAX) + modelRecordBytes;
 
 } // namespace
 

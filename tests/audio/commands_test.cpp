@@ -3,11 +3,11 @@
 
 #include "audio/audio_control.h"
 #include "audio/audio_status.h"
+#include "audio/audio_tsk.h"
 #include "audio/stream_carriers.h"
 #include "audio/stream_sound.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
-#include "dsp/system.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -48,8 +48,8 @@ TEST(AudioStart, GoesOnAfterAFailure)
 
     // Another start changes nothing under the running threads.
     host.send(HOST_CMD_SET_TALKBACK, 0, on);
-    ASSERT_EQ(host.send(HOST_CMD_DSP_DEINIT), 0);
-    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(Audio_tskDeInit(), 0);
+    ASSERT_EQ(Audio_tskInit(), 0);
     EXPECT_EQ(status.upLine[0].stSdkTb.enable, 1U);
 }
 

@@ -2,6 +2,8 @@
 // libraries refuse.
 #include <gtest/gtest.h>
 
+#include "audio/speech_feed.h"
+#include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "speech/audio_tts.h"
@@ -45,5 +47,22 @@ TEST(SpeechStart, OfSpokenTextsFollowsAnyFailure)
             text.voice = "kelv";
             text.encoding = "UTF8";
             return Audio_ttsParamSet(&text);
+        });
+}
+
+TEST(SpeechStart, OfVoiceprintsFollowsAnyFailure)
+{
+    test::failEachStep(
+        {"calloc", "posix_memalign", "pthread_create", "SVRE_GetVersion", "QRN_Init_V2",
+         "QRN_LoadModel_V2", "QRN_Create_V2", "QRN_SetCallback_V2", "QRN_SetConfig_V2",
+         "ZOR_ANR_GetMemSize", "ZOR_ANR_Create", "ZOR_ANR_SetConfig"},
+        [] {
+            static TestHost host(108);
+            Audio_DvprSetSupport();
+            TestHost::send(HOST_CMD_STOP_DVPR_REGIST); // the first command has memory of its own
+        },
+        [] {
+            const i32 result = TestHost::send(HOST_CMD_START_DVPR_REGIST);
+            return Audio_drvGetDvprParam(0) ? 0 : result; // a failed start feeds nobody
         });
 }

@@ -14,6 +14,7 @@
 #include "board/memory/control.h"
 #include "board/neural/control.h"
 #include "dsp/audio.h"
+#include "dsp/system.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "speech/audio_dvpr.h"
@@ -241,6 +242,80 @@ TEST(Voiceprint, IsMadeAtTheMicrophoneAndAgainOfItsPack)
     EXPECT_LT(compare(second.model, enrolled.model), 0.1);
 }
 
+TEST(Voiceprint, StaysWholeWhileItsEventIsAnsweredWithCommands)
+{
+    static const Bytes imported = [] {
+        Bytes pack;
+        for (u32 length : {1000, 840, 920})
+            addSound(pack, test::speakUtterance(bert, length));
+        return pack;
+    }();
+    TestHost host(108, [](HostEvent &event) {
+        if (event.info.type == STREAM_ELEMENT_DVPR_RESULT) {
+            const u32 code = event.as<DVPR_EVENT_INFO>().event;
+            if (code == DVPR_EVENT_UTTERANCE) {
+                EXPECT_EQ(importPack(imported), 0);
+            } else if (code == DVPR_EVENT_REGISTERED) {
+                EXPECT_EQ(TestHost::send(HOST_CMD_STOP_DVPR_REGIST), 0);
+                EXPECT_EQ(SendCmdToDsp(HOST_CMD_START_DVPR_RECOG, 0, 0, nullptr), 0);
+                EXPECT_EQ(importPack(imported), 0);
+                lastLevel = 0;
+                say(speak(bert, {1000}));
+                EXPECT_TRUE(waitUntil([] { return lastLevel > 9; })); // he is being recorded
+            }
+        }
+        keepVoice(event);
+    });
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_DVPR_REGISTER_PRM, 0, DVPR_REGISTER_PRM{600, 2}), 0);
+    ASSERT_EQ(SendCmdToDsp(HOST_CMD_START_DVPR_REGIST, 0, 0, reinterpret_cast<void *>(7)), 0);
+    say(speak(anna, {1000, 840}));
+    EXPECT_EQ(nextEvents(3),
+              (std::vector<u32>{DVPR_EVENT_IMPORTED, DVPR_EVENT_UTTERANCE, DVPR_EVENT_IMPORTED}));
+    const Voice enrolled = nextVoice();
+    ASSERT_EQ(enrolled.info.event, DVPR_EVENT_REGISTERED);
+    EXPECT_EQ(utterancesOf(enrolled), tonesOf(anna, {1000, 840}));
+    const Voice recognised = nextVoice();
+    ASSERT_EQ(recognised.info.event, DVPR_EVENT_RECOGNIZED);
+    EXPECT_EQ(utterancesOf(recognised), tonesOf(bert, {1000}));
+}
+
+TEST(Voiceprint, MayEndTheProcessWithItsEvent)
+{
+    board::machinePath("/var"); // the root is the test's
+    EXPECT_EXIT(
+        {
+            TestHost host(108, [](HostEvent &event) {
+                if (event.info.type == STREAM_ELEMENT_DVPR_RESULT &&
+                    event.as<DVPR_EVENT_INFO>().event == DVPR_EVENT_UTTERANCE)
+                    TestHost::send(HOST_CMD_DSP_DEINIT);
+            });
+            if (host.start() != 0 || host.send(HOST_CMD_START_DVPR_REGIST) != 0)
+                _exit(1);
+            say(speak(anna, {1000}));
+            for (;;)
+                pause();
+        },
+        testing::ExitedWithCode(0), "");
+}
+
+TEST(Voiceprint, OfALongUtteranceCanBeImported)
+{
+    TestHost host(108, keepVoice);
+    Audio_DvprSetSupport();
+    for (u32 length : {5990, 7000}) { // the first lies in 151 blocks
+        ASSERT_EQ(Audio_DvprStartRecognize(0), 0);
+        Samples sound(blockSamples / 2);
+        std::ranges::copy(speak(anna, {length}), std::back_inserter(sound));
+        offer(sound);
+        const Voice voice = nextVoice();
+        ASSERT_EQ(voice.info.event, DVPR_EVENT_RECOGNIZED);
+        EXPECT_EQ(voice.pack.size(), 8U + 192'000 + 2 + DVPR_MODEL_SIZE);
+        EXPECT_EQ(importPack(voice.pack), 0);
+        EXPECT_EQ(nextVoice().info.event, DVPR_EVENT_IMPORTED);
+    }
+}
+
 TEST(Voiceprint, HoldsWhatWasSaidLongAgoButNothingFromBeforeTheStart)
 {
     TestHost host(108, keepVoice);
@@ -276,6 +351,18 @@ TEST(Voiceprint, HoldsWhatWasSaidLongAgoButNothingFromBeforeTheStart)
     offer(speak(anna, {1000}));
     EXPECT_EQ(nextVoice().info.event, DVPR_EVENT_UTTERANCE);
     EXPECT_EQ(Audio_DvprRegistRest(), 0);
+    offer(speak(bert, {840, 920, 1000}));
+    EXPECT_EQ(nextEvents(3), (std::vector<u32>{DVPR_EVENT_REGIST_FAILED, DVPR_EVENT_UTTERANCE,
+                                               DVPR_EVENT_UTTERANCE}));
+    EXPECT_EQ(utterancesOf(nextVoice()), tonesOf(bert, {840, 920, 1000}));
+
+    // Nor is whoever has just spoken when all are forgotten.
+    ASSERT_EQ(Audio_DvprStartRegist(4), 0);
+    offer(speak(anna, {1000}));
+    EXPECT_EQ(nextVoice().info.event, DVPR_EVENT_UTTERANCE);
+    offer(test::tone(anna, 16000, 12'800));
+    EXPECT_EQ(Audio_DvprRegistRest(), 0);
+    offer(silence(1));
     offer(speak(bert, {840, 920, 1000}));
     EXPECT_EQ(nextEvents(3), (std::vector<u32>{DVPR_EVENT_REGIST_FAILED, DVPR_EVENT_UTTERANCE,
                                                DVPR_EVENT_UTTERANCE}));
@@ -453,15 +540,6 @@ TEST(Voiceprint, IsHeardWhileAnImportHangs)
 TEST(Voiceprint, GoesOnAfterFailures)
 {
     TestHost host(108, keepVoice);
-    for (const char *step :
-         {"QRN_Init_V2", "QRN_LoadModel_V2", "QRN_Create_V2", "QRN_SetCallback_V2",
-          "QRN_SetConfig_V2", "ZOR_ANR_GetMemSize", "ZOR_ANR_Create", "ZOR_ANR_SetConfig"}) {
-        board::failNext(step, 2);
-        EXPECT_EQ(Audio_DvprStartRegist(0), -1) << step;
-        const u32 heap = SAL_memTotalLen();
-        EXPECT_EQ(Audio_DvprStartRegist(0), -1) << step;
-        EXPECT_EQ(SAL_memTotalLen(), heap) << step;
-    }
     const DVPR_REGISTER_PRM prm = {15, 2};
     EXPECT_EQ(Audio_DvprSetRegisterPrm(&prm), 0);
     const u32 heap = SAL_memTotalLen();
