@@ -220,6 +220,25 @@ TEST(Demux, FilmsAreReadAtAnEvenPace)
     expectClip(ring.frames, clip, "MP4");
 }
 
+// The next film lies behind the one that ends, in a ring that is full and goes on at its start.
+TEST(Demux, FilmsFollowOneAnother)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    const u32 length = 2 * DEM_JOIN_SIZE;
+    Ring ring(length, DEM_MP4, DEM_MP4);
+    Bytes films;
+    u32 count = 0;
+    for (; films.size() < length / 4; count++)
+        films = join({films, clip.film});
+    ring.play(films);
+    for (films.clear(); films.size() < length; count++)
+        films = join({films, clip.film});
+    ring.play(films);
+    EXPECT_EQ(std::ranges::count(ring.frames, u32{DEM_BUF_VIDEO},
+                                 [](const Frame &frame) { return frame.info.bufType; }),
+              count * clip.pictures.size());
+}
+
 // A picture whose end was lost is given up, and so are pieces of a unit without its start.
 TEST(Demux, ALostPacketCostsNoOtherPicture)
 {
