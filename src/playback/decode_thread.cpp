@@ -170,8 +170,6 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     u32 type = 0;
     if (!findDecoderType(frame.encType, type))
         return;
-    if (reader.isFile() && obj.streamType == DEC_STREAM_SOUND_ONLY)
-        return;
     if (obj.waitIFrame) {
         if (frame.frameType != DEM_FRAME_KEY && frame.frameType != DEM_FRAME_MJPEG)
             return;

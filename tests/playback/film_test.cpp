@@ -46,6 +46,11 @@ TEST(HostFilm, IsSeenPictureByPicture)
         const auto start = std::chrono::steady_clock::now();
         std::thread writer([&] { write(ring, *film); });
         for (u32 i = 0; i < test::clipPictures; i++) {
+            // Displays leave pictures out for a while; those behind them need them all the same.
+            if (i == 13 || i == 16) {
+                u32 type = i == 13 ? u32{DEC_STREAM_SOUND_ONLY} : 2;
+                EXPECT_EQ(host.send(HOST_CMD_DEC_STREAM_TYPE, 0, type), 0);
+            }
             SAL_FRAME_BUF frame = {};
             const bool isThere = waitUntil([&] { return display->GetBlit(display, &frame) == 0; });
             EXPECT_TRUE(isThere) << i;
