@@ -349,6 +349,22 @@ TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)
     }
 }
 
+// The decoder looks for the headers of AAC frames. Standard senders leave them out.
+TEST(Demux, FramesOfAacGetTheirHeaders)
+{
+    const Bytes whole = {0xFF, 0xF1, 0x60, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5};
+    RtpSender sender;
+    sender.send(104, 0, true, {0, 16, 0, 5 << 3, 1, 2, 3, 4, 5});
+    sender.send(104, 1024, true, whole);
+    sender.end();
+    Ring ring(1009, DEM_RTP, DEM_RTP);
+    ring.play(sender.stream);
+    ASSERT_EQ(ring.frames.size(), 2U);
+    EXPECT_EQ(ring.frames[0].data, (Bytes{0xFF, 0xF9, 0x6C, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(ring.frames[1].data, whole);
+    EXPECT_EQ(ring.frames[1].info.timeMs, 64U);
+}
+
 TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)
 {
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
