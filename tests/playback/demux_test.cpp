@@ -130,6 +130,14 @@ public:
         for (const Bytes &unit : units)
             sendUnit(unit, time, &unit == &units.back());
     }
+    /** All units in one packet, as senders do with small pictures. */
+    void sendTogether(const Bytes &picture, u32 time)
+    {
+        Bytes payload = isH265_ ? Bytes{48 << 1, 1} : Bytes{24};
+        for (const Bytes &unit : splitUnits(picture))
+            payload = join({payload, {u8(unit.size() >> 8), u8(unit.size())}, unit});
+        send(96, time, true, payload);
+    }
     void sendUnit(const Bytes &unit, u32 time, bool isLast)
     {
         constexpr size_t largest = 200; // so that slices are cut
@@ -202,6 +210,14 @@ TEST(Demux, AClipIsTheSameInEachContainer)
         Ring rtp(length, all, DEM_RTP);
         rtp.play(sender.stream, 777);
         expectClip(rtp.frames, clip, "RTP", codec);
+
+        RtpSender together(codec);
+        for (u32 i = 0; i < clip.pictures.size(); i++)
+            together.sendTogether(clip.pictures[i], 1000 + i * 90000 / test::clipPictureRate);
+        together.end();
+        Ring aggregated(length, all, DEM_RTP);
+        aggregated.play(together.stream, 777);
+        expectClip(aggregated.frames, clip, "RTP, aggregated", codec);
 
         for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
             Ring mp4(length, all, DEM_MP4);
