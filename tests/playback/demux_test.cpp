@@ -353,7 +353,7 @@ TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)
 {
     RtpSender sender;
     for (u32 i = 0; i < 500; i++)
-        sender.send(i % 2 ? 0 : 8, i * 160, true, Bytes(100 + i % 61, u8(i + 1)));
+        sender.send(i % 2 ? 0 : 8, i * 160, i < 2, Bytes(100 + i % 61, u8(i + 1)));
     sender.end();
     Ring ring(1009, DEM_RTP, DEM_RTP);
     ring.play(sender.stream, 333);

@@ -49,6 +49,7 @@ void RtpDemAudioFrame(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
 {
     DEM_PIECE piece = describe(output);
     piece.timeMs = static_cast<u32>(u64{output.time_stamp} * 1000 / soundRate(output));
+    piece.isFrameEnd = true; // the marker of sound may only tell where talk begins
     if (output.output_type != RTP_AUDIO_AAC || piece.isEncrypted || beginsWithAdts(piece.data)) {
         takeAudio(chn, piece);
         return;
