@@ -38,6 +38,12 @@ struct DecodeReader {
     bool isFile() const { return obj.uiDecMode == VDEC_DEC_MODE_FILE; }
 };
 
+u32 demuxTypeOf(const VDEC_DEMUX_OBJ &obj)
+{
+    constexpr u32 files[] = {DEM_RTP, DEM_PS, DEM_MP4};
+    return obj.uiDecMode == VDEC_DEC_MODE_FILE ? files[obj.muxType] : u32{DEM_RTP};
+}
+
 /** Waits within a frame; false when the frame's stream is no more. */
 bool waitWithFrame(DecodeReader &reader, u32 ms)
 {
@@ -112,7 +118,10 @@ void takeSound(DecodeReader &reader, const DEM_BUF &frame)
         reader.isFile() && obj.waitIFrame && obj.streamType != DEC_STREAM_SOUND_ONLY;
     if (!obj.encrypt && waitsForPicture)
         return;
-    if (!pace(reader, reader.audioPace, frame.timeMs, audioMarginMs))
+    // Films can have a second of sound between two pictures. These set the pace, and the speaker
+    // takes the sound as it has room.
+    const bool followsPictures = demuxTypeOf(obj) != DEM_RTP && reader.videoPace.isRunning;
+    if (!followsPictures && !pace(reader, reader.audioPace, frame.timeMs, audioMarginMs))
         return;
     if (obj.encrypt) {
         encryptFrame(obj.chan, frame);
@@ -170,8 +179,6 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     u32 type = 0;
     if (!findDecoderType(frame.encType, type))
         return;
-    if (reader.isFile() && obj.streamType == DEC_STREAM_SOUND_ONLY)
-        return;
     if (obj.waitIFrame) {
         if (frame.frameType != DEM_FRAME_KEY && frame.frameType != DEM_FRAME_MJPEG)
             return;
@@ -210,12 +217,6 @@ void saveStream(const VDEC_DEMUX_OBJ &obj, u32 end)
     if (SAL_WriteFile(path, data + start, first) != 0 ||
         (isWrapped && end != 0 && SAL_WriteFile(path, data, end) != 0))
         LOG_ERROR("dumpDataToFile err !!!");
-}
-
-u32 demuxTypeOf(const VDEC_DEMUX_OBJ &obj)
-{
-    constexpr u32 files[] = {DEM_RTP, DEM_PS, DEM_MP4};
-    return obj.uiDecMode == VDEC_DEC_MODE_FILE ? files[obj.muxType] : u32{DEM_RTP};
 }
 
 void reportEmptyRead(DecodeReader &reader, u32 writeIdx, u32 readIdx)

@@ -22,6 +22,7 @@ struct VDEC_PLAT_DEC {
     u32 chan;
     std::atomic<u32> created;
     std::atomic<u32> started;
+    u32 isFresh;              // no frame since the start
     std::atomic<u32> session; // another one with each start by a command; 0: stopped
     std::atomic<u32> width;   // of the last film
     std::atomic<u32> height;

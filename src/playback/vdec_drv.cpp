@@ -73,6 +73,7 @@ i32 Vdec_drvPlatStartDecoder(VDEC_PLAT_DEC &plat)
     SAL_getCurrentTimeUs(&now);
     plat.rate.restart(now);
     plat.started = 1;
+    plat.isFresh = 1;
     plat.thread.wake();
     LOG_INFO("VDEC chn %d Plat Start SUC !!!", plat.chan);
     return 0;
@@ -120,7 +121,9 @@ i32 Vdec_drvRebuildDecoder(VDEC_PLAT_DEC &plat, const SAL_FRAME_BUF &frame, u32 
     if (plat.started && obj.decKind == kind && plat.width == frame.width &&
         plat.height == frame.height)
         return 0;
-    if (Vdec_drvPlatStopDecoder(plat) != 0 || Vdec_drvPlatStartDecoder(plat) != 0)
+    // A second start takes 200 ms, in which the first pictures of a film pile up and are lost.
+    const bool isReady = plat.started && plat.isFresh;
+    if (!isReady && (Vdec_drvPlatStopDecoder(plat) != 0 || Vdec_drvPlatStartDecoder(plat) != 0))
         return -1;
     plat.width = frame.width;
     plat.height = frame.height;
@@ -151,6 +154,7 @@ i32 Vdec_drvDecodeBitsData(VDEC_PLAT_DEC &plat, const SAL_FRAME_BUF &frame)
         LOG_ERROR("Vdec Rebuild Decoder Chn %d Failed !!!", plat.chan);
         return -1;
     }
+    plat.isFresh = 0;
     if (Vdec_halProc(plat.halChn, &frame) != 0) {
         LOG_ERROR("Vdec Send Bits to Decoder %d Failed !!!", plat.chan);
         return -1;

@@ -174,7 +174,9 @@ TEST_F(Decoder, TakesNewParameterSetsInMidStream)
 {
     Film film(SOC_CODEC_H264, 320, 240);
     const Bytes key = film.encode(60);
+    board::clearCalls();
     ASSERT_EQ(film.play(key), 0);
+    EXPECT_EQ(board::callCount("hd_videodec_start"), 1U) << "for the sets alone";
     expectGrey(60);
     board::clearCalls();
     ASSERT_EQ(film.play(key), 0);

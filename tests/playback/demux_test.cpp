@@ -130,6 +130,14 @@ public:
         for (const Bytes &unit : units)
             sendUnit(unit, time, &unit == &units.back());
     }
+    /** All units in one packet, as senders do with small pictures. */
+    void sendTogether(const Bytes &picture, u32 time)
+    {
+        Bytes payload = isH265_ ? Bytes{48 << 1, 1} : Bytes{24};
+        for (const Bytes &unit : splitUnits(picture))
+            payload = join({payload, {u8(unit.size() >> 8), u8(unit.size())}, unit});
+        send(96, time, true, payload);
+    }
     void sendUnit(const Bytes &unit, u32 time, bool isLast)
     {
         constexpr size_t largest = 200; // so that slices are cut
@@ -203,6 +211,14 @@ TEST(Demux, AClipIsTheSameInEachContainer)
         rtp.play(sender.stream, 777);
         expectClip(rtp.frames, clip, "RTP", codec);
 
+        RtpSender together(codec);
+        for (u32 i = 0; i < clip.pictures.size(); i++)
+            together.sendTogether(clip.pictures[i], 1000 + i * 90000 / test::clipPictureRate);
+        together.end();
+        Ring aggregated(length, all, DEM_RTP);
+        aggregated.play(together.stream, 777);
+        expectClip(aggregated.frames, clip, "RTP, aggregated", codec);
+
         for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
             Ring mp4(length, all, DEM_MP4);
             mp4.play(*film, 777);
@@ -218,6 +234,25 @@ TEST(Demux, FilmsAreReadAtAnEvenPace)
     Ring ring(20011, DEM_MP4, DEM_MP4);
     ring.play(clip.film, 777);
     expectClip(ring.frames, clip, "MP4");
+}
+
+// The next film lies behind the one that ends, in a ring that is full and goes on at its start.
+TEST(Demux, FilmsFollowOneAnother)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    const u32 length = 2 * DEM_JOIN_SIZE;
+    Ring ring(length, DEM_MP4, DEM_MP4);
+    Bytes films;
+    u32 count = 0;
+    for (; films.size() < length / 4; count++)
+        films = join({films, clip.film});
+    ring.play(films);
+    for (films.clear(); films.size() < length; count++)
+        films = join({films, clip.film});
+    ring.play(films);
+    EXPECT_EQ(std::ranges::count(ring.frames, u32{DEM_BUF_VIDEO},
+                                 [](const Frame &frame) { return frame.info.bufType; }),
+              count * clip.pictures.size());
 }
 
 // A picture whose end was lost is given up, and so are pieces of a unit without its start.
@@ -318,7 +353,7 @@ TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)
 {
     RtpSender sender;
     for (u32 i = 0; i < 500; i++)
-        sender.send(i % 2 ? 0 : 8, i * 160, true, Bytes(100 + i % 61, u8(i + 1)));
+        sender.send(i % 2 ? 0 : 8, i * 160, i < 2, Bytes(100 + i % 61, u8(i + 1)));
     sender.end();
     Ring ring(1009, DEM_RTP, DEM_RTP);
     ring.play(sender.stream, 333);
@@ -328,6 +363,22 @@ TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)
         EXPECT_EQ(ring.frames[i].info.encType, i % 2 ? 0x7110U : 0x7111U);
         EXPECT_EQ(ring.frames[i].info.timeMs, i * 20);
     }
+}
+
+// The decoder looks for the headers of AAC frames. Standard senders leave them out.
+TEST(Demux, FramesOfAacGetTheirHeaders)
+{
+    const Bytes whole = {0xFF, 0xF1, 0x60, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5};
+    RtpSender sender;
+    sender.send(104, 0, true, {0, 16, 0, 5 << 3, 1, 2, 3, 4, 5});
+    sender.send(104, 1024, true, whole);
+    sender.end();
+    Ring ring(1009, DEM_RTP, DEM_RTP);
+    ring.play(sender.stream);
+    ASSERT_EQ(ring.frames.size(), 2U);
+    EXPECT_EQ(ring.frames[0].data, (Bytes{0xFF, 0xF9, 0x6C, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5}));
+    EXPECT_EQ(ring.frames[1].data, whole);
+    EXPECT_EQ(ring.frames[1].info.timeMs, 64U);
 }
 
 TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)

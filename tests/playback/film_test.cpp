@@ -44,13 +44,22 @@ TEST(HostFilm, IsSeenPictureByPicture)
     for (const std::vector<u8> *film : {&clips[0].film, &clips[0].fragmentedFilm, &clips[1].film}) {
         ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
         const auto start = std::chrono::steady_clock::now();
+        auto last = start;
         std::thread writer([&] { write(ring, *film); });
         for (u32 i = 0; i < test::clipPictures; i++) {
+            // Displays leave pictures out for a while; those behind them need them all the same.
+            if (i == 13 || i == 16) {
+                u32 type = i == 13 ? u32{DEC_STREAM_SOUND_ONLY} : 2;
+                EXPECT_EQ(host.send(HOST_CMD_DEC_STREAM_TYPE, 0, type), 0);
+            }
             SAL_FRAME_BUF frame = {};
             const bool isThere = waitUntil([&] { return display->GetBlit(display, &frame) == 0; });
             EXPECT_TRUE(isThere) << i;
             if (!isThere)
                 break;
+            const auto now = std::chrono::steady_clock::now();
+            EXPECT_LT(now - std::exchange(last, now), std::chrono::milliseconds(600))
+                << "as long as the sound before it";
             const auto picture = board::openPicture(*frame.pVideoFrame);
             EXPECT_NEAR(picture->planes[0].line(48)[80], test::clipLuma(i), 2);
             display->PutBlit(display, &frame);

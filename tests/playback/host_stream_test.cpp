@@ -1,9 +1,11 @@
 // What the host does with a decode channel: start, write, re-pack, stop.
 #include <gtest/gtest.h>
 
+#include "board/audio/control.h"
 #include "dsp/decode.h"
 #include "playback/ring_readers.h"
 #include "system/shared_ring.h"
+#include "tests/support/clip.h"
 #include "tests/support/packer.h"
 #include "tests/support/picture_files.h"
 #include "tests/support/stream_reader.h"
@@ -110,6 +112,43 @@ TEST_F(HostStream, LastsAsLongAsItsSound)
         write(i);
     ASSERT_TRUE(waitUntil([&] { return channel.audFrmCnt >= 51; }));
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+}
+
+/** Its frames have no headers of their own, and nothing tells their rate. */
+TEST_F(HostStream, AacOfAStandardSenderIsHeard)
+{
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
+    u8 number = 0;
+    for (const Bytes &frame : test::makeClip(VIDEO_ENC_TYPE_H264).sounds) {
+        const u32 length = static_cast<u32>(20 + frame.size());
+        const u32 size = static_cast<u32>(frame.size()) << 3;
+        const Bytes head = {3,
+                            0,
+                            u8(length),
+                            u8(length >> 8),
+                            0x80,
+                            0x80 | 104,
+                            0,
+                            ++number,
+                            0,
+                            0,
+                            u8(4 * number),
+                            0,
+                            0,
+                            0,
+                            0,
+                            1,
+                            0,
+                            16,
+                            u8(size >> 8),
+                            u8(size)};
+        const Bytes unit = join({head, frame});
+        ASSERT_EQ(SystemPrm_writeDecSharedPool(0, unit.data(), length), 0);
+    }
+    EXPECT_TRUE(waitUntil([] {
+        const std::vector<i16> heard = board::playedSound(0).samples;
+        return std::ranges::any_of(heard, [](i16 sample) { return sample > 4000; });
+    }));
 }
 
 TEST_F(HostStream, RepackingBeginsWhereTheStreamStands)

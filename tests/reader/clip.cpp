@@ -101,8 +101,11 @@ Encoded encode(AVCodecContext *codec, u32 frames, Fill fill)
     return encoded;
 }
 
-/** The muxer reads its own file again, to put the index first. */
-std::vector<u8> mux(const Encoded (&tracks)[2], const char *flags)
+/**
+ * The muxer reads its own file again, to put the index first. Pictures and sound take turns after
+ * `turn` seconds.
+ */
+std::vector<u8> mux(const Encoded (&tracks)[2], const char *flags, double turn)
 {
     char path[] = "/tmp/clip_XXXXXX";
     close(mkstemp(path));
@@ -123,11 +126,11 @@ std::vector<u8> mux(const Encoded (&tracks)[2], const char *flags)
                    : HUGE_VAL;
     };
     while (status >= 0 && (timeOf(0) != HUGE_VAL || timeOf(1) != HUGE_VAL)) {
-        const int i = timeOf(0) <= timeOf(1) ? 0 : 1;
+        const int i = std::floor(timeOf(0) / turn) <= std::floor(timeOf(1) / turn) ? 0 : 1;
         AVPacket *packet = av_packet_clone(tracks[i].packets[next[i]++]);
         packet->stream_index = i;
         av_packet_rescale_ts(packet, tracks[i].codec->time_base, format->streams[i]->time_base);
-        av_interleaved_write_frame(format, packet);
+        av_write_frame(format, packet);
         av_packet_free(&packet);
     }
     av_write_trailer(format);
@@ -185,8 +188,9 @@ extern "C" test::Clip *makeTestClip(VIDEO_ENC_TYPE type, bool isSorted)
                }),
     };
     auto *clip = new test::Clip;
-    clip->film = mux(tracks, "faststart");
-    clip->fragmentedFilm = mux(tracks, "frag_keyframe+empty_moov+default_base_moof");
+    constexpr double packet = 0.01; // a packet at a time
+    clip->film = mux(tracks, "faststart", type == VIDEO_ENC_TYPE_H265 ? 1 : packet);
+    clip->fragmentedFilm = mux(tracks, "frag_keyframe+empty_moov+default_base_moof", packet);
     clip->pictures = copyPackets(tracks[0]);
     clip->sounds = copyPackets(tracks[1]);
     const AVCodecContext &video = *tracks[0].codec;

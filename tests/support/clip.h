@@ -25,7 +25,7 @@ struct Clip {
     /** Pictures as start-code streams, key frames with their parameter sets in front. */
     std::vector<std::vector<u8>> pictures;
     std::vector<std::vector<u8>> sounds; // AAC of 8 kHz, one channel, no headers
-    std::vector<u8> film;                // MP4, its index first
+    std::vector<u8> film;                // MP4, its index first; H.265 by turns of a second
     std::vector<u8> fragmentedFilm;
 };
 

@@ -1,6 +1,5 @@
 // Sound of RTP packets: its payload headers go, and each frame gets what a file needs before it.
 #include "pack/byte_reader.h"
-#include "pack/byte_writer.h"
 #include "pack/packer.h"
 #include "playback/convert/payload_types.h"
 #include "playback/convert/rtp_to_ps_converter.h"
@@ -13,17 +12,6 @@ enum SpeechStreamType : u32 { AMR_NARROW = 0x9A, AMR_WIDE = 0x9B, PCM_16 = 0x9C 
 /** Bytes of speech by frame type. */
 constexpr u8 narrowSizes[] = {12, 13, 15, 17, 19, 20, 26, 31, 5};
 constexpr u8 wideSizes[] = {17, 23, 32, 36, 40, 46, 50, 58, 60, 5};
-
-constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                                           22050, 16000, 12000, 11025, 8000,  7350};
-
-u32 sampleRateIndex(u32 rate)
-{
-    constexpr u32 unknown = 8;
-    const auto end = std::end(g_lSampleFrequencyIndex);
-    const u32 *found = std::find(std::begin(g_lSampleFrequencyIndex), end, rate);
-    return found == end ? unknown : static_cast<u32>(found - g_lSampleFrequencyIndex);
-}
 
 } // namespace
 
@@ -109,17 +97,8 @@ bool RtpToPsConverter::takeAac(Payload payload)
         return false;
 
     // Descriptors and own settings both tell whether there are two channels.
-    u8 header[7];
-    ByteWriter out(header);
-    out.half(0xFFF9);
-    out.bits(2, 1); // low complexity
-    out.bits(4, sampleRateIndex(stream_.audio.uiSampleRate));
-    out.bits(2, 0);
-    out.bits(2, (stream_.audio.uiAudioAttr & 1) + 1);
-    out.bits(4, 0);
-    out.bits(13, size + sizeof(header));
-    out.bits(13, 0x1FFC);
-    writeAudio(unit, header);
+    const u32 channels = (stream_.audio.uiAudioAttr & 1) + 1;
+    writeAudio(unit, makeAdtsHeader(stream_.audio.uiSampleRate, channels, size));
     return true;
 }
 

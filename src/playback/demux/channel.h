@@ -197,7 +197,8 @@ void endPiece(DEM_CHN &chn, bool needsSets = true);
 /** Adds a piece of a JPEG picture, and hands it out with its last one. */
 void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece);
 
-void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece);
+/** `header` goes before the piece. */
+void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece, std::span<const u8> header = {});
 void takePrivate(DEM_CHN &chn, const DEM_PIECE &piece);
 
 // --- The paths: 0, with or without a frame, or a DemError ----------------------------------------

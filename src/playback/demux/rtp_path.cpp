@@ -4,6 +4,7 @@
 
 #include "pack/byte_reader.h"
 #include "platform/log.h"
+#include "playback/convert/payload_types.h"
 #include "playback/demux/channel.h"
 #include "playback/vdec_tsk.h"
 
@@ -27,15 +28,39 @@ DEM_PIECE describe(const RTPDEMUX_OUTPUT &output)
             .isEncrypted = output.encrypt != 0};
 }
 
+/** What descriptors tell of the track; all 0 without them. */
+DSC_AUDIO_INFO soundInfo(const RTPDEMUX_OUTPUT &output)
+{
+    return output.streamInfo && output.trackInfo ? output.trackInfo->audio : DSC_AUDIO_INFO();
+}
+
 /** Of AAC only the descriptors tell the rate. */
 u32 soundRate(const RTPDEMUX_OUTPUT &output)
 {
-    const u32 told = output.streamInfo && output.trackInfo ? output.trackInfo->audio.sampleRate : 0;
+    const u32 told = soundInfo(output).sampleRate;
     if (output.output_type == RTP_AUDIO_AAC && told >= 1000)
         return told;
     u32 code = 0;
     DemAudEncTypeCheck(output.output_type, code);
     return Demux_audioSampleRateByCodec(code);
+}
+
+void RtpDemAudioFrame(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
+{
+    DEM_PIECE piece = describe(output);
+    piece.timeMs = static_cast<u32>(u64{output.time_stamp} * 1000 / soundRate(output));
+    piece.isFrameEnd = true; // the marker of sound may only tell where talk begins
+    if (output.output_type != RTP_AUDIO_AAC || piece.isEncrypted || beginsWithAdts(piece.data)) {
+        takeAudio(chn, piece);
+        return;
+    }
+    // The decoder finds frames of AAC by their headers, which standard senders leave out, and hears
+    // nothing at a wrong rate. When nobody tells it, it is the one at which streams are played.
+    constexpr u32 playedRate = 8000;
+    const DSC_AUDIO_INFO info = soundInfo(output);
+    takeAudio(chn, piece,
+              makeAdtsHeader(info.sampleRate ? info.sampleRate : playedRate,
+                             std::max(info.channels, 1U), piece.data.size()));
 }
 
 /** The parameter set of the packet before, which had come before the codec was known. */
@@ -109,9 +134,7 @@ void takeOutput(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
 {
     u32 code = 0;
     if (DemAudEncTypeCheck(output.output_type, code)) {
-        DEM_PIECE piece = describe(output);
-        piece.timeMs = static_cast<u32>(u64{output.time_stamp} * 1000 / soundRate(output));
-        takeAudio(chn, piece);
+        RtpDemAudioFrame(chn, output);
     } else if (DemVideoEncTypeCheck(output.output_type, code)) {
         RtpDemVideoFrame(chn, output);
     } else if (DemPrivateTypeCheck(output.output_type, code)) {

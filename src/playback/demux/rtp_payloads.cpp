@@ -37,6 +37,7 @@ enum H265UnitType : u32 {
     h265Paci = 50,
 };
 
+constexpr u32 h265HeaderSize = 2; // of units and aggregation packets
 constexpr u32 mpegHeaderSize = 4;
 
 u32 h264Type(u8 first)
@@ -50,15 +51,15 @@ u32 h265BaseType(u8 first)
     return first & 1 ? 64 : h265Codec.nal.type(first);
 }
 
-/** Whether an aggregation packet has an SPS and right behind it its PPS. */
-bool hasParameterSets(std::span<const u8> units)
+/** Whether an aggregation packet has two parameter sets, one right behind the other. */
+bool hasParameterSets(std::span<const u8> units, u32 (*typeOf)(u8 first), u32 before, u32 behind)
 {
     ByteReader in(units);
     u32 last = 0;
     while (in.rest().size() > 2) {
         const std::span<const u8> unit = in.take(in.half());
-        const u32 type = unit.empty() ? 0 : h264Type(unit[0]);
-        if (last == h264Sps && type == h264Pps)
+        const u32 type = unit.empty() ? 0 : typeOf(unit[0]);
+        if (last == before && type == behind)
             return true;
         last = type;
     }
@@ -147,12 +148,16 @@ u32 RtpDemuxer::detectCodec(Payload payload)
 
     if (type == h264StapA || type == h264StapB) {
         const u32 headerSize = type == h264StapA ? 1 : 3;
-        if (payload.size() > headerSize && hasParameterSets(payload.subspan(headerSize)))
+        if (payload.size() > headerSize &&
+            hasParameterSets(payload.subspan(headerSize), h264Type, h264Sps, h264Pps))
             return RTP_VIDEO_H264;
         return codec_;
     }
     if (isEncrypted())
         return RTP_VIDEO_H264;
+    if (h265BaseType(payload[0]) == h265Aggregation && payload.size() > h265HeaderSize &&
+        hasParameterSets(payload.subspan(h265HeaderSize), h265BaseType, h265Vps, h265Sps))
+        return RTP_VIDEO_H265;
     if (!held_.lastLen)
         return codec_;
 
@@ -270,8 +275,15 @@ bool RtpDemuxer::takeH265(Payload payload)
 {
     constexpr NalFormat nal = h265Codec.nal;
     const u32 type = nal.type(payload[0]);
-    if (type == h265Aggregation || type == h265Paci)
+    if (type == h265Paci)
         return true;
+    if (type == h265Aggregation) {
+        if (payload.size() < h265HeaderSize)
+            return false;
+        track_->packing = RTP_PACKING_STAP;
+        output(payload.subspan(h265HeaderSize));
+        return true;
+    }
     const bool isFragment = type == h265Fragment;
     if (isFragment && payload.size() < 3)
         return false;

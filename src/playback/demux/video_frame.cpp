@@ -403,9 +403,9 @@ void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece)
     endPiece(chn);
 }
 
-void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece)
+void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece, std::span<const u8> header)
 {
-    if (piece.data.size() > chn.audOutBufLen) {
+    if (header.size() + piece.data.size() > chn.audOutBufLen) {
         LOG_ERROR("PsDemAudioFrame out data len is over bufLen!");
         return;
     }
@@ -413,9 +413,8 @@ void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece)
     chn.audioTimeMs = piece.timeMs;
     chn.audioEncrypted = piece.isEncrypted;
     chn.frame.streamMode |= DEM_STREAM_AUDIO;
-    chn.audDataLen = static_cast<u32>(piece.data.size());
-    if (chn.audDataLen != 0)
-        memcpy(chn.audOutBuf, piece.data.data(), piece.data.size());
+    chn.audDataLen = static_cast<u32>(header.size() + piece.data.size());
+    std::ranges::copy(piece.data, std::ranges::copy(header, chn.audOutBuf).out);
     if (piece.isFrameEnd && chn.audioEnable) {
         chn.bufType = DEM_BUF_AUDIO;
         chn.isfrmOut = 1;
