@@ -51,7 +51,7 @@ i32 decodeFrames(Decoder &decoder, ZOR_CODER_CALL &call)
 
     call.outBytes = 0;
     std::span<const u8> left = stream;
-    while (left.size() >= headerBytes) {
+    while (left.size() >= headerBytes && call.outBytes + frameBytes <= ZOR_AACDEC_OUT_MAX) {
         u32 length = readLength(left);
         if (length > left.size())
             break;
@@ -61,6 +61,7 @@ i32 decodeFrames(Decoder &decoder, ZOR_CODER_CALL &call)
         call.outBytes += decoded;
         left = left.subspan(decoded ? length : 1); // what is no frame only looked like a header
     }
+    left = left.last(std::min(left.size(), sizeof(decoder.kept)));
     std::ranges::copy(left, decoder.kept);
     decoder.keptBytes = left.size();
     return ZOR_CODER_OK;

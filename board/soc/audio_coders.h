@@ -57,6 +57,9 @@ i32 ZOR_AACENC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *
 i32 ZOR_AACENC_Encode(void *handle, ZOR_CODER_CALL *call);
 }
 
+/** The most bytes that a call of the AAC decoder writes. */
+constexpr u32 ZOR_AACDEC_OUT_MAX = 131072;
+
 // --- Decoders: take any number of bytes ---------------------------------------------------------
 
 extern "C" {
@@ -72,7 +75,8 @@ i32 ZOR_G726DEC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY 
                        void **handle);
 i32 ZOR_G726DEC_Decode(void *handle, ZOR_CODER_CALL *call);
 
-// Each frame that these bytes complete becomes 1,024 samples; what is left of them is kept.
+// Each frame that these bytes complete becomes 1,024 samples; what is left of them is kept, and so
+// are frames for which a call's output has no room.
 i32 ZOR_AACDEC_GetMemSize(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory);
 i32 ZOR_AACDEC_Create(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory,
                       void **handle);

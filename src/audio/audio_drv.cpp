@@ -146,6 +146,11 @@ i32 createUpLine(u32 chan)
     return BoardTypeParse_AudioInIsSupport() == 0 ? Audio_drvInitUpLine(chan) : 0;
 }
 
+i32 startCapture(u32 chan)
+{
+    return BoardTypeParse_AudioInIsSupport() == 0 ? dsp::startCapture(chan) : 0;
+}
+
 /** From now on commands find the channel. */
 i32 openChannel(u32 chan)
 {
@@ -157,11 +162,13 @@ struct ChannelStep {
     i32 (*run)(u32 chan);
     const char *failure;
 };
+// A step that has failed is tried again: so it starts a thread last.
 constexpr ChannelStep channelSteps[] = {
     {Audio_drvRingQueInit, "Audio_drvRingInit Fail !"},
     {createBroadcast, "Audio_drvBroadCastInit Fail !"},
     {Audio_drvInitDnLine, "Audio_drvInitDnLine error !!!"},
     {createUpLine, "Audio_drvInitUpLine error !!!"},
+    {startCapture, "Audio_drvInitUpLine error !!!"},
     {openChannel, ""},
 };
 

@@ -14,7 +14,7 @@
 // - A lock stands first in its record and guards the plain words behind it. It is held for a copy
 //   or a decision, never while samples are decoded or resampled, the device is waited for, speech
 //   is called or the host gets an event: these follow when it is free again. No lock is taken while
-//   another is held.
+//   another is held, but for the one that puts texts in order (speech_play.cpp).
 // - A coder (AUDIO_CODEC_HNDL), a resampler, a stage and their buffers belong to one thread. Others
 //   leave word when it is to begin anew (isNew).
 // - What a source hands to the playback thread stays untouched until that thread asks it again,
@@ -154,7 +154,8 @@ struct AUDIO_RANK {
 /**
  * The ring (a clip or a list of pieces) and the speech of a channel. Whoever starts one decides by
  * their ranks and takes over within one hold of the lock. When a ring has, there follow without the
- * lock Audio_ttsInterrupt, if ttsActive was 1, and dsp::tellPlayEnd for the ring that was cut off.
+ * lock dsp::interruptSpeech, if ttsActive was 1, and dsp::tellPlayEnd for the ring that was cut
+ * off.
  */
 struct AUDIO_RING {
     std::mutex lock;
@@ -167,6 +168,7 @@ struct AUDIO_RING {
     u32 loopCnt;
     AUDIO_RANK ttsRank;
     u32 ttsRate;
+    u32 ttsText; // number of the text that is spoken, or was the last one
 
     // Changed under the lock; the playback thread looks without it.
     std::atomic<u32> ringPlaying; // 0 while paused

@@ -10,7 +10,9 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
-u32 textCnt[AUDIO_CHN_MAX]; // texts that a channel has begun to speak; with the ring's lock
+/** Held while speech is given a text or loses it. The ring's locks are taken within it. */
+std::mutex textLock;
+u32 textCnt; // texts that speech has taken
 
 /** Whether the ring that plays must not be cut off. */
 bool isOutranked(AUDIO_RANK rank, const AUDIO_RING &ring)
@@ -40,8 +42,8 @@ void beginSpeech(u32 chan, AUDIO_RANK rank, u32 sampleRate)
         dsp::leaveSpeaker(chan);
     ring.ttsRank = rank;
     ring.ttsRate = sampleRate == 8000 ? 8000 : 16000;
+    ring.ttsText = textCnt;
     ring.ttsActive = 1;
-    textCnt[chan]++;
 }
 
 } // namespace
@@ -53,6 +55,7 @@ i32 Audio_drvTTSParamSet(u32 chan, const AUDIO_TTS_PRM *prm)
     const bool isPlayed = prm->mode == AUDIO_TTS_PLAY;
     const AUDIO_RANK rank = {prm->playType, prm->priority};
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    std::lock_guard textGuard(textLock);
     if (isPlayed) {
         std::unique_lock guard(ring.lock);
         if (const AUDIO_RANK ringRank = ring.rank; isOutranked(rank, ring)) {
@@ -64,6 +67,7 @@ i32 Audio_drvTTSParamSet(u32 chan, const AUDIO_TTS_PRM *prm)
         LOG_ERROR("Audio_ttsParamSet err %d", result);
         return -1;
     }
+    textCnt++;
     for (AUDIO_DNLINE_CHN &line : g_stAudioDrvStatus.dnLine) {
         std::lock_guard guard(line.ring.lock);
         endSpeech(line.ring);
@@ -80,20 +84,27 @@ i32 Audio_drvTTSParamSet(u32 chan, const AUDIO_TTS_PRM *prm)
     return 0;
 }
 
+void dsp::interruptSpeech(u32 chan, u32 text)
+{
+    std::lock_guard guard(textLock);
+    if (text == textCnt)
+        Audio_ttsInterrupt(chan);
+}
+
 i32 Audio_drvGetTTSData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     u32 text;
     {
         std::lock_guard guard(ring.lock);
-        text = textCnt[chan];
+        text = ring.ttsText;
         *len = dsp::audioFrameBytes(ring.ttsRate);
     }
     u32 isLast = 0;
     i32 result = Audio_ttsSendData(data, *len, &isLast, sampleRate);
     if (result == 0 && isLast) {
         std::lock_guard guard(ring.lock);
-        if (text == textCnt[chan]) // no other text has begun in between
+        if (text == ring.ttsText) // no other text has begun in between
             endSpeech(ring);
     }
     return result;

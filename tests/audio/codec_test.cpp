@@ -184,6 +184,26 @@ TEST(Codec, AacTakes1024SamplesAtATime)
     EXPECT_EQ(encode(0, 1024), 0);
 }
 
+TEST(Codec, AacHasRoomForWhateverComes)
+{
+    setRates(8000);
+    Context encoder = Context::encoder(), decoder = Context::decoder();
+    ASSERT_EQ(encoder.process<i16>(AUDIO_ENC_TYPE_AAC, Samples(1024)), 0);
+    const Bytes silence = encoder.coded();
+    // The longest frame that a header can promise, in which there are only short ones.
+    Bytes stream = {0xFF, 0xF1, 0x6C, 0x43, 0xFF, 0xFF, 0xFC};
+    u32 frames = 0;
+    for (; stream.size() < 12 * 1024; frames++)
+        std::ranges::copy(silence, std::back_inserter(stream));
+    u32 decoded = 0;
+    for (std::span<const u8> rest = stream; rest.size() >= 640; rest = rest.subspan(640)) {
+        ASSERT_EQ(decoder.process<u8>(AUDIO_ENC_TYPE_AAC, rest.first(640)), 0);
+        ASSERT_LE(decoder.outLen, AUDIO_DEC_OUT_SIZE);
+        decoded += decoder.outLen / 2048;
+    }
+    EXPECT_GT(decoded, frames * 9 / 10);
+}
+
 TEST(Codec, GoesOnUntilItIsToldToBeginAnew)
 {
     setRates(16000);

@@ -37,9 +37,11 @@ TEST(AudioStart, GoesOnAfterAFailure)
 {
     TestHost host(123);
     EXPECT_EQ(ring(0), -1) << "before the start";
-    board::failNext("ZOR_AGC_Create");
-    EXPECT_EQ(host.start(), -1);
-    EXPECT_EQ(ring(0), -1);
+    for (const char *function : {"/dev/DDM/sound 0x401C5307", "ZOR_AGC_Create"}) {
+        board::failNext(function);
+        EXPECT_EQ(host.start(), -1);
+        EXPECT_EQ(ring(0), -1);
+    }
     ASSERT_EQ(host.start(), 0);
     EXPECT_EQ(board::callCount("hd_audiocap_open"), 3U) << "the device was there already";
     ASSERT_EQ(ring(0), 0);

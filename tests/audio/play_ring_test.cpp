@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "audio/codec/g711.h"
+#include "speech/audio_tts.h"
 #include "tests/audio/play_board.h"
 #include "tests/support/sound.h"
 
@@ -148,6 +149,39 @@ TEST(Ring, GivesWayToRanksThatAreNotLower)
     EXPECT_EQ(ring.ttsActive, 0U);
     waitForSound(1200);
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+}
+
+TEST(Ring, CutsOffTheSpeechThatItHasInterruptedAlone)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[0].ring;
+    const std::string text = "aaaaaaaaaaaaaaaaaaaaaaaaa";
+    const AUDIO_TTS_PRM speech = {.mode = AUDIO_TTS_PLAY,
+                                  .text = text.data(),
+                                  .textLen = u32(text.size()),
+                                  .playType = 2,
+                                  .sampleRate = 16000,
+                                  .priority = 5,
+                                  .voice = "kelv",
+                                  .encoding = "UTF8",
+                                  .speed = 50,
+                                  .volume = 100,
+                                  .pitch = 50,
+                                  .rdn = 0};
+    for (bool isNewer : {false, true}) {
+        ASSERT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, speech), 0);
+        std::unique_lock guard(ring.lock);
+        const dsp::CutOffSound cutOff = dsp::takeSpeaker(0, {2, 5}, 1, false);
+        guard.unlock();
+        if (isNewer) {
+            EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, speech), 0);
+        }
+        dsp::tellCutOff(0, cutOff);
+        AUDIO_TTS_INFO *info;
+        ASSERT_EQ(Audio_ttsGetPrcoParam(&info), 0);
+        EXPECT_EQ(info->playOver, !isNewer);
+    }
 }
 
 TEST(Ring, StartsWithinTheEventOfTheLastOne)

@@ -45,6 +45,7 @@ struct TalkHost : TestHost {
             status.procPrm[chan].upRate = AUDIO_TALK_RATE;
             status.upLine[chan].aiVolume = AUDIO_VOLUME_MAX;
             ASSERT_EQ(Audio_drvInitUpLine(chan), 0);
+            ASSERT_EQ(dsp::startCapture(chan), 0);
         }
     }
 

@@ -52,7 +52,7 @@ const AUDIO_CODEC_OPS *findCodec(const AUDIO_CODEC_HNDL &ctx)
  */
 void keepPcmLeft(AUDIO_CODEC_HNDL &ctx)
 {
-    if (ctx.pcmLeft > std::min(ctx.outTotal, ctx.outSize / 8))
+    if (ctx.pcmLeft > std::min(ctx.outTotal, AUDIO_DEC_LEFT_MAX))
         ctx.pcmLeft = 0;
     memmove(ctx.outAddr, ctx.outAddr + ctx.outTotal - ctx.pcmLeft, ctx.pcmLeft);
     ctx.outTotal = ctx.pcmLeft;

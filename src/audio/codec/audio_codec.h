@@ -20,6 +20,7 @@ constexpr u32 AUDIO_ENC_TYPE_CNT = 12; // above the highest AUDIO_ENC_TYPE
 constexpr u32 AUDIO_ENC_OUT_SIZE = 640;
 constexpr u32 AUDIO_ENC_WORK_SIZE = 4096;
 constexpr u32 AUDIO_DEC_OUT_SIZE = 204800;
+constexpr u32 AUDIO_DEC_LEFT_MAX = AUDIO_DEC_OUT_SIZE / 8; // of it: samples that were not played
 constexpr u32 AUDIO_MP3_WORK_SIZE = 8192;
 
 /** Whose decoder it is: a live broadcast and a file take MP3 each in its own way. */

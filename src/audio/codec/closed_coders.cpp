@@ -33,7 +33,6 @@ i32 withMargin(const ZOR_CODER_PARAMETERS *parameters, ZOR_CODER_MEMORY *memory)
 
 i32 createCoder(AUDIO_CODER &coder, const Creation &creation)
 {
-    dsp::closeInstance(coder);
     if (creation.getInfoParam) {
         i32 info[4] = {};
         if (i32 answer = creation.getInfoParam(info); answer != ZOR_CODER_OK) {

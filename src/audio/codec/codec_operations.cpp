@@ -7,6 +7,7 @@
 #include "audio/codec/closed_coders.h"
 #include "audio/codec/g711.h"
 #include "audio/signal/closed_library.h"
+#include "board/soc/audio_coders.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_hal");
@@ -179,6 +180,7 @@ i32 Audio_HalAACDecodeInit(u32, AUDIO_CODEC_HNDL *ctx)
 
 i32 Audio_HalAACDec(u32, AUDIO_CODEC_HNDL *ctx)
 {
+    static_assert(AUDIO_DEC_LEFT_MAX + ZOR_AACDEC_OUT_MAX <= AUDIO_DEC_OUT_SIZE);
     i32 result = decode(*ctx, AACDEC_Decode);
     if (result != 0)
         LOG_WARN("AACDEC inLen=%d, outLen=%d", ctx->inLen, ctx->outLen);

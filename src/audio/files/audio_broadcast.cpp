@@ -141,12 +141,12 @@ void stopFile(u32 chan)
 
 i32 Audio_drvBroadCastInit(u32 chan)
 {
-    if (Audio_drvBroadCastLocalInit(chan) != 0) {
-        LOG_ERROR("Chan(%d), Audio_drvBroadCastLocalInit Fail !", chan);
+    if (Audio_drvBroadCastRealtimeInit(chan) != 0) { // which a second start finds running
+        LOG_ERROR("Chan(%d), Audio_drvBroadCastRealtimeInit Fail !", chan);
         return -1;
     }
-    if (Audio_drvBroadCastRealtimeInit(chan) != 0) {
-        LOG_ERROR("Chan(%d), Audio_drvBroadCastRealtimeInit Fail !", chan);
+    if (Audio_drvBroadCastLocalInit(chan) != 0) {
+        LOG_ERROR("Chan(%d), Audio_drvBroadCastLocalInit Fail !", chan);
         return -1;
     }
     return 0;

@@ -7,12 +7,12 @@
 #include "audio/files/ring_list.h"
 #include "audio/play/frame_decoder.h"
 #include "audio/play_end.h"
+#include "audio/speech_play.h"
 #include "audio/stereo.h"
 #include "platform/align.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "speech/audio_tts.h"
 
 LOG_SOURCE("DSP", "audio_ring");
 
@@ -198,7 +198,8 @@ void tellTakeover(u32 chan, AUDIO_RANK rank, const dsp::CutOffSound &cutOff)
 dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList)
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
-    const CutOffSound cutOff = {ring.rank, ring.fileID, ring.ttsActive == 1, ring.ttsRank};
+    const CutOffSound cutOff = {ring.rank, ring.fileID, ring.ttsActive == 1, ring.ttsRank,
+                                ring.ttsText};
     leaveSpeaker(chan);
     ring.rank = rank;
     ring.fileID = fileID;
@@ -242,7 +243,7 @@ i32 dsp::stopRing(u32 chan, bool isList)
 void dsp::tellCutOff(u32 chan, const CutOffSound &cutOff)
 {
     if (cutOff.isSpeech)
-        Audio_ttsInterrupt(chan);
+        interruptSpeech(chan, cutOff.text);
     if (cutOff.ring.playType != 0)
         tellPlayEnd(chan, cutOff.fileID, 0, AUDIO_PLAY_SOURCE_RING);
 }

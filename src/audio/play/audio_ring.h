@@ -28,6 +28,7 @@ struct CutOffSound {
     u32 fileID;
     bool isSpeech;
     AUDIO_RANK speech;
+    u32 text;
 };
 
 // Both are called with the ring's lock.

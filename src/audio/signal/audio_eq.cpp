@@ -69,7 +69,6 @@ i32 rebuild(const AUDIO_EQ_PRM &setting)
     auto create = [&](const ZOR_AUDIO_PARAMETERS *prm, ZOR_AUDIO_MEMORY *memory, void **handle) {
         return ZOR_EQ_Create(prm, memory, &setting, handle);
     };
-    dsp::closeInstance(equaliser);
     dsp::LibraryResult result =
         dsp::openInstance(equaliser, "AudEq", parameters, ZOR_EQ_GetMemSize, create);
     switch (result.failed) {

@@ -41,7 +41,6 @@ bool isRateAccepted(u32 inRate)
 /** Makes the record's instance anew for other rates. */
 bool rebuild(AUDIO_RESAMPLE_HNDL &hndl, u32 inRate, u32 outRate)
 {
-    dsp::closeInstance(hndl);
     i32 samples = inRate / 25;
     ZOR_RES_PARAMETERS parameters = {1, 16, 2, samples, i32(inRate), i32(outRate), 0, 0};
     dsp::LibraryResult result = dsp::openInstance<ZOR_RES_OK>(hndl, "AudResample", parameters,

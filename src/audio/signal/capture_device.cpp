@@ -170,6 +170,8 @@ Input *findInput(u32 chan)
 
 bool dsp::createCaptureDevice(const AUDIO_HAL_PRM &prm)
 {
+    if (device.buffer) // it stands since a start that has failed later
+        return true;
     if (!takeDevice() || !configureDevice())
         return false;
     for (Input &input : device.inputs)

@@ -29,12 +29,13 @@ void closeInstance(Instance &instance)
     instance.handle = instance.memory = nullptr;
 }
 
-/** Makes an instance. A refusal leaves none behind. */
+/** Makes an instance, in place of the one that is there. A refusal leaves none behind. */
 template <i32 success = ZOR_AUDIO_OK, typename Instance, typename Parameters, typename Memory,
           typename Create>
 LibraryResult openInstance(Instance &instance, const char *tag, Parameters &parameters,
                            i32 (*getMemSize)(Parameters *, Memory *), Create create)
 {
+    closeInstance(instance);
     Memory memory = {};
     if (i32 answer = getMemSize(&parameters, &memory); answer != success)
         return {LibraryResult::SIZE, answer, 0};

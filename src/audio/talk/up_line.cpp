@@ -51,8 +51,10 @@ i32 Audio_drvInitUpLine(u32 chan)
         return -1;
     }
     up.aiStopped = 1; // until somebody listens
-    return startThread(Audio_drvGetAudioThrMain, chan) == 0 &&
-                   startThread(Audio_drvDupAudioThrMain, chan) == 0
-               ? 0
-               : -1;
+    return startThread(Audio_drvDupAudioThrMain, chan);
+}
+
+i32 dsp::startCapture(u32 chan)
+{
+    return startThread(Audio_drvGetAudioThrMain, chan);
 }

@@ -5,6 +5,13 @@
 #include "dsp/types.h"
 
 extern "C" {
-/** Makes the channel's buffers, coders and packers, then starts both threads. */
+/** Makes the channel's buffers, coders and packers, then starts the distribution thread. */
 i32 Audio_drvInitUpLine(u32 chan);
 }
+
+namespace dsp {
+
+/** Starts the capture thread, when all that it uses is there. */
+i32 startCapture(u32 chan);
+
+} // namespace dsp

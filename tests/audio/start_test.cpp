@@ -1,0 +1,39 @@
+// A device that is short of threads while audio starts.
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "audio/talk/capture.h"
+#include "audio/talk/distribution.h"
+#include "platform/thread.h"
+#include "tests/support/test_host.h"
+
+namespace {
+
+std::atomic<bool> isShort;
+std::atomic<u32> captureThreads;
+
+} // namespace
+
+/** Comes in front of the C library's. */
+extern "C" int pthread_create(pthread_t *thread, const pthread_attr_t *attributes,
+                              SAL_THR_ENTRY entry, void *arg)
+{
+    static auto *create =
+        reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
+    if (entry == Audio_drvDupAudioThrMain && isShort)
+        return EAGAIN;
+    captureThreads += entry == Audio_drvGetAudioThrMain;
+    return create(thread, attributes, entry, arg);
+}
+
+TEST(AudioStart, HasOneCaptureThreadAfterAFailure)
+{
+    TestHost host(123);
+    isShort = true;
+    EXPECT_EQ(host.start(), -1);
+    isShort = false;
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(captureThreads, 1U);
+}
