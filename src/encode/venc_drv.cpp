@@ -387,6 +387,10 @@ i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path)
     const VENC_CHN *chn = findClaimed(dev, sub);
     if (!chn)
         return -1;
+    if (chn->DataRecvMode == VENC_MODE_INSERT_YUV) {
+        *path = 0; // its pictures come from the host
+        return 0;
+    }
     if (chn->DataRecvMode != VENC_MODE_ROUTE) {
         if (Dup_drvGetVprocPath(chn->dupHandles[chn->isInfrared], path) != 0) {
             LOG_ERROR("DUP_getVprocPath err !!!");

@@ -16,38 +16,6 @@ constexpr u32 pipeScaling = 64;
 constexpr u32 noIsp = 0xFFFF;
 constexpr u32 procWaitMs = 100;
 
-/** Takes a device with its input and the outputs, or what an earlier try has left to take. */
-i32 takePorts(VENC_PROC_CTRL &ctrl)
-{
-    if (!ctrl.deviceId) {
-        RESOURCE_PRM device = {};
-        if (resourceGet(RESOURCE_PROCESSING_DEVICE, &device) != 0) {
-            LOG_ERROR("resourceGet VPROC_DEV error !");
-            return -1;
-        }
-        ctrl.device = device.val1;
-        ctrl.deviceId = device.dev;
-    }
-    RESOURCE_PRM port = {.val1 = 0, .val2 = 0, .dev = ctrl.device};
-    if (!ctrl.inPort) {
-        if (resourceGet(RESOURCE_PROCESSING_INPUT, &port) != 0) {
-            LOG_ERROR("resourceGet dev %d VPROC_DEV_IN error !", ctrl.device);
-            return -1;
-        }
-        ctrl.inPort = port.val1;
-    }
-    for (u32 &outPort : ctrl.outPorts) {
-        if (outPort)
-            continue;
-        if (resourceGet(RESOURCE_PROCESSING_OUTPUT, &port) != 0) {
-            LOG_ERROR("resourceGet VPROC_DEV_OUT error !");
-            return -1;
-        }
-        outPort = port.val1;
-    }
-    return 0;
-}
-
 /** Opens a path, or finds it open since an earlier try. */
 bool open(u32 in, u32 out, u32 &path)
 {
@@ -61,7 +29,8 @@ i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height)
 {
     if (!ctrl)
         return -1;
-    if (takePorts(*ctrl) != 0)
+    if (dsp::takeProcessingDevice({ctrl->device, ctrl->deviceId, ctrl->inPort, ctrl->outPorts}) !=
+        0)
         return -1;
     LOG_INFO("procIdx %x procDev %x procGrp %x procChn %x ", ctrl->device, ctrl->deviceId,
              ctrl->inPort, ctrl->outPorts[0]);

@@ -181,6 +181,7 @@ i32 createChannel(MUX_CHAN &chan, MUX_PRM &prm)
         prm.pBuf = static_cast<u8 *>(SAL_memAlloc(prm.bufLen, "VencChnInit"));
     if (!prm.pBuf) {
         LOG_ERROR("chan %d MuxPrm buffer malloc err!", prm.chan);
+        releaseChannel(chan);
         return -1;
     }
     const PackerKind &kind = packerKinds[chan.type];

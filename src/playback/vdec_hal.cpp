@@ -102,11 +102,11 @@ struct VDEC_HAL_CTRL {
     u32 height;
     u32 codec; // that the unit is set to
 
-    // Ids never come back: they are asked for once.
-    u32 hasPorts;
+    // Ids never come back: each is asked for once, 0 before.
     u32 inPort;
     u32 outPort;
     u32 path;
+    u32 procIndex;
     u32 procDevice;
     u32 procIn;
     u32 procOut;
@@ -147,35 +147,19 @@ bool isDone(i32 result, const char *failure, u32 chan)
 
 i32 takePorts(VDEC_HAL_CTRL &hal)
 {
-    if (hal.hasPorts)
-        return 0;
-    RESOURCE_PRM ports = {};
-    if (i32 result = resourceGet(RESOURCE_DECODER_PATH, &ports)) {
-        LOG_ERROR("VDEC_IN_OUT chan %d ret %d", hal.chan, result);
-        return -1;
+    if (!hal.inPort) {
+        RESOURCE_PRM ports = {};
+        if (i32 result = resourceGet(RESOURCE_DECODER_PATH, &ports)) {
+            LOG_ERROR("VDEC_IN_OUT chan %d ret %d", hal.chan, result);
+            return -1;
+        }
+        hal.inPort = ports.val1;
+        hal.outPort = ports.val2;
     }
-    hal.inPort = ports.val1;
-    hal.outPort = ports.val2;
-
-    RESOURCE_PRM device = {};
-    if (resourceGet(RESOURCE_PROCESSING_DEVICE, &device) != 0) {
-        LOG_ERROR("resourceGet VPROC_DEV error !");
+    if (dsp::takeProcessingDevice(
+            {hal.procIndex, hal.procDevice, hal.procIn, std::span(&hal.procOut, 1)}) != 0)
         return -1;
-    }
-    hal.procDevice = device.dev;
-    RESOURCE_PRM port = {.val1 = 0, .val2 = 0, .dev = device.val1};
-    if (resourceGet(RESOURCE_PROCESSING_INPUT, &port) != 0) {
-        LOG_ERROR("resourceGet VPROC_DEV_IN error !");
-        return -1;
-    }
-    hal.procIn = port.val1;
-    if (resourceGet(RESOURCE_PROCESSING_OUTPUT, &port) != 0) {
-        LOG_ERROR("resourceGet VPROC_DEV_OUT error !");
-        return -1;
-    }
-    hal.procOut = port.val1;
-    hal.hasPorts = 1;
-    LOG_INFO("procIdx %d procDev %x procGrp %x procChn %x ", device.val1, hal.procDevice,
+    LOG_INFO("procIdx %d procDev %x procGrp %x procChn %x ", hal.procIndex, hal.procDevice,
              hal.procIn, hal.procOut);
     return 0;
 }

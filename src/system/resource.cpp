@@ -195,3 +195,33 @@ i32 resourceGet(u32 kind, RESOURCE_PRM *prm)
     std::lock_guard guard(tableLock);
     return wanted.take(wanted.unit, *prm);
 }
+
+i32 dsp::takeProcessingDevice(const ProcessingIds &ids)
+{
+    if (!ids.device) {
+        RESOURCE_PRM device = {};
+        if (resourceGet(RESOURCE_PROCESSING_DEVICE, &device) != 0) {
+            LOG_ERROR("resourceGet VPROC_DEV error !");
+            return -1;
+        }
+        ids.index = device.val1;
+        ids.device = device.dev;
+    }
+    auto takePort = [&](u32 kind, u32 &port) {
+        RESOURCE_PRM taken = {.val1 = port, .val2 = 0, .dev = ids.index};
+        if (!port && resourceGet(kind, &taken) != 0)
+            return false;
+        port = taken.val1;
+        return true;
+    };
+    if (!takePort(RESOURCE_PROCESSING_INPUT, ids.input)) {
+        LOG_ERROR("resourceGet dev %d VPROC_DEV_IN error !", ids.index);
+        return -1;
+    }
+    for (u32 &output : ids.outputs)
+        if (!takePort(RESOURCE_PROCESSING_OUTPUT, output)) {
+            LOG_ERROR("resourceGet VPROC_DEV_OUT error !");
+            return -1;
+        }
+    return 0;
+}

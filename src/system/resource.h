@@ -7,6 +7,8 @@
 //     resourceGet(RESOURCE_CAPTURE_OUTPUT, &port); // port.val1 is the output id
 #pragma once
 
+#include <span>
+
 #include "dsp/types.h"
 
 enum RESOURCE_KIND : u32 {
@@ -38,3 +40,18 @@ extern "C" {
 i32 resourceInit();
 i32 resourceGet(u32 kind, RESOURCE_PRM *prm);
 }
+
+namespace dsp {
+
+/** Where a user of the processing unit keeps the ids of its device; 0 for one that is missing. */
+struct ProcessingIds {
+    u32 &index;
+    u32 &device;
+    u32 &input;
+    std::span<u32> outputs;
+};
+
+/** Takes the ids that are missing: after a failure the next call goes on with those before it. */
+i32 takeProcessingDevice(const ProcessingIds &ids);
+
+} // namespace dsp

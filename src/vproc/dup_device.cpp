@@ -38,34 +38,19 @@ constexpr InputKind cameraInputs[] = {
 constexpr InputKind objectInput = {0x40, 0, 0, SOC_FORMAT_NV12};
 constexpr u32 noIsp = 0xFFFF;
 
-/** Takes the ids of a device, its input and its outputs. */
-bool takeIds(DUP_HAL_MOD_PRM &prm, RESOURCE_PRM &device)
-{
-    if (resourceGet(RESOURCE_PROCESSING_DEVICE, &device) != 0)
-        return false;
-    RESOURCE_PRM port = {.val1 = 0, .val2 = 0, .dev = device.val1};
-    if (resourceGet(RESOURCE_PROCESSING_INPUT, &port) != 0)
-        return false;
-    prm.inputId = port.val1;
-    for (DUP_HAL_CHN &chn : prm.chn) {
-        if (resourceGet(RESOURCE_PROCESSING_OUTPUT, &port) != 0)
-            return false;
-        chn.outId = port.val1;
-    }
-    return true;
-}
-
 /** Takes a device, and opens its control path. */
 i32 takeDevice(DUP_HAL_MOD_PRM &prm)
 {
-    RESOURCE_PRM device = {};
-    if (!takeIds(prm, device)) {
+    u32 index = 0, device = 0, outputs[DUP_MAX_CHN] = {};
+    if (dsp::takeProcessingDevice({index, device, prm.inputId, outputs}) != 0) {
         LOG_ERROR("resourceGet error , ret = %d", -1);
         return -1;
     }
-    i32 ret = hd_videoproc_open(0, device.dev, &prm.controlPath);
+    for (u32 ch = 0; ch < DUP_MAX_CHN; ch++)
+        prm.chn[ch].outId = outputs[ch];
+    i32 ret = hd_videoproc_open(0, device, &prm.controlPath);
     if (ret != 0)
-        LOG_ERROR("video proc open failed! %d 0x%x", ret, device.dev);
+        LOG_ERROR("video proc open failed! %d 0x%x", ret, device);
     return ret;
 }
 

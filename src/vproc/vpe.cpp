@@ -149,34 +149,9 @@ i32 vpe_halGetResource(VPE_PROC_PRM *prm, u32 taken)
     }
     if (taken)
         return 0;
-    // Ids never come back: after a failure the next call goes on with those that are there.
-    if (!prm->ctrlId) {
-        RESOURCE_PRM device = {};
-        if (resourceGet(RESOURCE_PROCESSING_DEVICE, &device) != 0) {
-            LOG_ERROR("resourceGet VPROC_DEV error !");
-            return refused;
-        }
-        prm->devIdx = device.val1;
-        prm->ctrlId = device.dev;
-    }
-    RESOURCE_PRM port = {.val1 = 0, .val2 = 0, .dev = prm->devIdx};
-    if (!prm->inId) {
-        if (resourceGet(RESOURCE_PROCESSING_INPUT, &port) != 0) {
-            LOG_ERROR("resourceGet VPROC_DEV_IN error !");
-            return -1;
-        }
-        prm->inId = port.val1;
-    }
-    for (u32 &outId : prm->outIds) {
-        if (outId)
-            continue;
-        if (resourceGet(RESOURCE_PROCESSING_OUTPUT, &port) != 0) {
-            LOG_ERROR("resourceGet VPROC_DEV_OUT error !");
-            return -1;
-        }
-        outId = port.val1;
-    }
-    return 0;
+    if (dsp::takeProcessingDevice({prm->devIdx, prm->ctrlId, prm->inId, prm->outIds}) == 0)
+        return 0;
+    return prm->ctrlId ? -1 : refused;
 }
 
 i32 vpe_halOutPrmInit(VPE_PROC_PRM *prm, u32 outWidth, u32 outHeight, u32 i)

@@ -241,6 +241,7 @@ TEST(TextColour, FollowsAPictureOfTheHost)
     VENC_USER_PIC picture = {1, 0, width, height, bright.data(), u32(bright.size())};
     u32 from = host.live(0, MAIN_STREAM_CHN).size();
     ASSERT_EQ(host.send(HOST_CMD_INSERT_USER_PIC, 0, picture), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0); // makes the stamps anew
     ASSERT_TRUE(waitForStamps(6));
     ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 4));
     ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);

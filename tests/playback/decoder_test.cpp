@@ -9,6 +9,7 @@
 #include "dsp/codec.h"
 #include "dsp/decode.h"
 #include "playback/vdec_decoder.h"
+#include "playback/vdec_hal.h"
 #include "playback/vdec_tsk.h"
 #include "system/resource.h"
 #include "system/task_id.h"
@@ -356,6 +357,17 @@ TEST_F(Decoder, IsDeletedAndCreatedAgain)
     Film film(SOC_CODEC_H265, 320, 240);
     ASSERT_EQ(film.play(film.encode(90)), 0);
     expectGrey(90);
+}
+
+TEST(DecoderUnit, LeavesPathsToOthersWhenItsCreationFails)
+{
+    RESOURCE_PRM taken = {};
+    while (resourceGet(RESOURCE_PROCESSING_DEVICE, &taken) == 0) {
+    }
+    const VDEC_HAL_PRM prm = {0, 320, 240, VIDEO_ENC_TYPE_H264, 0};
+    for (u32 tries = 0; tries < 5; tries++)
+        EXPECT_EQ(Vdec_halCreateChn(&prm), nullptr);
+    EXPECT_EQ(resourceGet(RESOURCE_DECODER_PATH, &taken), 0);
 }
 
 void stopFromEvent(HostEvent &event)
