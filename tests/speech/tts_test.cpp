@@ -9,9 +9,11 @@
 #include <utility>
 
 #include "audio/audio_status.h"
+#include "audio/speech_play.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
+#include "board/soc/speech_synthesis.h"
 #include "board/speech/synthesis_control.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -448,6 +450,13 @@ TEST(Speech, TakesTheSpeakerByItsRank)
     // There is one synthesiser: the speaker that loses it is free.
     EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 1, equal), 0);
     EXPECT_TRUE(!first.ttsActive && second.ttsActive);
+    EXPECT_TRUE(waitUntil([] { // also when its thread has just found it speaking
+        AUDIO_TTS_INFO *info;
+        return Audio_ttsGetPrcoParam(&info) == 0 && info->readLen > 0;
+    }));
+    void *frame;
+    u32 length, rate;
+    EXPECT_EQ(Audio_drvGetTTSData(0, &frame, &length, &rate), -1);
     forHost.playType = 2;
     EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, forHost), 0);
     EXPECT_FALSE(first.ttsActive || second.ttsActive);
