@@ -259,6 +259,23 @@ TEST(Speech, OfAReplacedTextIsNotHeard)
         }
 }
 
+TEST(Speech, IgnoresWhatAStoppedVoiceStillSays)
+{
+    SpeechHost host;
+    board::setSynthesisSpeed(20);
+    const std::string text = longText(60);
+    ASSERT_EQ(Audio_ttsParamSet(std::array{request(text, AUDIO_TTS_PLAY)}.data()), 0);
+    ASSERT_TRUE(waitUntil([] {
+        AUDIO_TTS_INFO *info;
+        return Audio_ttsGetPrcoParam(&info) == 0 && info->audLen > 0;
+    }));
+    constexpr u32 otherVoice = 0;
+    Samples late(1000, 5000);
+    for (u32 event : {TTS_EVENT_AUDIO, TTS_EVENT_DONE})
+        Audio_ttsEventCallback(event, otherVoice, 0, 0, late.data(), late.size() * sizeof(i16));
+    EXPECT_TRUE(soundsLike(listen(16000), speechOf(text, 16000)));
+}
+
 TEST(Speech, MayBeReplacedFromWithinItsEvent)
 {
     static const std::string next = "and now this.";
