@@ -128,9 +128,7 @@ bool PlayBuffer::convertBlock(Frame &frame)
         memcpy(frame, samples, length);
         return true;
     }
-    u32 outLen;
-    return Audio_drvResampleTo16KProc(&resampler_, samples, length, format_.sampleRate, frame,
-                                      &outLen) == 0;
+    return resampleFrame(resampler_, samples, format_.sampleRate, frame) == 0;
 }
 
 // --- Playback ------------------------------------------------------------------------------------
