@@ -1,4 +1,4 @@
-// A device that is short of memory or threads while audio starts.
+// A device that is short of memory or threads, or refuses, while audio starts.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
@@ -44,7 +44,8 @@ TEST(AudioStart, HasOneCaptureThreadAfterAFailure)
 TEST(AudioStart, FollowsAnyFailure)
 {
     test::failEachStep(
-        {"calloc", "pthread_create"},
+        {"calloc", "pthread_create", "hd_audiocap_open", "hd_audiocap_set", "hd_audiocap_get",
+         "hd_audioout_open"},
         [] {
             static TestHost host(108);
             host.para.mainPackFlag = STREAM_PACK_PS | STREAM_PACK_RTP | STREAM_PACK_MP4;
