@@ -84,7 +84,9 @@ TEST(Projection, TurnsTheCalibrationIntoTableAndShifts)
     EXPECT_EQ(values[0], 0);
     EXPECT_EQ(values[1], -2000);
     EXPECT_EQ(values[2], 2000);
-    for (auto [fraction, expected] : {std::pair(0.12, 0U), {0.13, 1U}, {0.9, 3U}}) {
+    // Halfway between two quarters it is the lower one.
+    for (auto [fraction, expected] :
+         {std::pair(0.12, 0U), {0.125, 0U}, {0.13, 1U}, {0.375, 1U}, {0.9, 3U}}) {
         Bvproj_aiGetExpValue(&quarter, fraction);
         EXPECT_EQ(quarter, expected) << fraction;
     }

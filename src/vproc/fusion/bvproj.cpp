@@ -257,7 +257,7 @@ void Bvproj_aiGetExpValue(u32 *out, double fraction)
     if (!out)
         return;
     *out = 0;
-    while (*out < 3 && std::abs(fraction - *out * 0.25) >= 0.125)
+    while (*out < 3 && std::abs(fraction - *out * 0.25) > 0.125)
         ++*out;
 }
 
