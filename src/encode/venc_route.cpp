@@ -37,10 +37,11 @@ struct LatestPictures {
     i32 (*get)(u32 chan, LATEST_FRAME_REF *ref);
     i32 (*put)(u32 chan, const LATEST_FRAME_REF *ref);
     const char *putFailure;
+    bool areRepeated = false; // until there is a new one
 };
 
 constexpr LatestPictures livePictures = {FrameOut_drvGetFrame, FrameOut_drvPutFrame,
-                                         "FrameOut_drvPutFrame FAILED !"};
+                                         "FrameOut_drvPutFrame FAILED !", true};
 constexpr LatestPictures fusedPictures = {Eif_drvGetFrame, Eif_drvPutFrame,
                                           "Eif Put Frame Failed !!!"};
 
@@ -50,7 +51,7 @@ bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u32
     LATEST_FRAME_REF ref = {};
     if (pictures.get(chan, &ref) != 0)
         return false;
-    bool isNew = ref.frame->frameNum != lastSent;
+    bool isNew = !pictures.areRepeated || ref.frame->frameNum != lastSent;
     if (isNew) {
         send(route, *ref.frame);
         lastSent = ref.frame->frameNum;
