@@ -145,7 +145,7 @@ int main(int argc, char **argv)
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
     printWatched();
 
-    // The last call of all: it ends the process when face recognition is running.
+    // The last call of all: it ends the process.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);
     return 0;
 }
