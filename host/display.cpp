@@ -33,7 +33,7 @@ void askForWindows(DSP_INIT_PARA &para)
 
 void showCamera(const DSP_INIT_PARA &para)
 {
-    if (para.dispDevCnt == 0)
+    if (para.dispDevCnt == 0 || para.uiViChn == 0)
         return;
     DISP_SRC_PRM camera = {};
     camera.uiCnt = 1;
@@ -54,6 +54,8 @@ void stopDisplay(const DSP_INIT_PARA &para)
 {
     if (para.dispDevCnt == 0)
         return;
+    u32 sleeps = 1; // dark at once, not window by window
+    SendCmdToDsp(HOST_CMD_DISP_SET_VIDEO_OUT, 0, 0, &sleeps);
     DISP_STOP_PRM both = {2, {0, 1}};
     SendCmdToDsp(HOST_CMD_DISP_STOP, 0, 0, &both);
 }

@@ -64,18 +64,21 @@ void printBoard(const DSP_INIT_PARA &para)
                 para.dispDevPrm[i].height);
 }
 
-/** Starts the visible and the infrared camera. */
-void startCameras(u32 count)
+/** Starts the visible and the infrared camera. Answers how many run. */
+u32 startCameras(u32 count)
 {
-    for (u32 chan = 0; chan < count; chan++)
-        if (SendCmdToDsp(HOST_CMD_CAPT_START, chan, 0, nullptr) != 0)
-            fprintf(stderr, "camera %u does not start\n", chan);
+    u32 running = 0;
+    while (running < count && SendCmdToDsp(HOST_CMD_CAPT_START, running, 0, nullptr) == 0)
+        running++;
+    if (running < count)
+        fprintf(stderr, "camera %u does not start\n", running);
     // The image processor comes with the last camera: only now does it know the light.
-    for (u32 chan = 0; chan < count; chan++) {
+    for (u32 chan = 0; chan < running; chan++) {
         CAPT_ISP_KEY_PRM isDay = {CAPT_ISP_KEY_IS_DAY, 0};
         if (SendCmdToDsp(HOST_CMD_GET_ISP_PARAM, chan, 0, &isDay) == 0)
             fprintf(stderr, "camera %u runs, it is %s\n", chan, isDay.value ? "day" : "night");
     }
+    return running;
 }
 
 } // namespace
@@ -107,19 +110,18 @@ int main(int argc, char **argv)
         return 1;
     }
     printBoard(*para);
-    u32 cameras = std::min(para->uiViChn, 2U); // a third one is the USB camera
-    startCameras(cameras);
+    u32 cameras = startCameras(std::min(para->uiViChn, 2U)); // a third one is the USB camera
     showTime();
     showCamera(*para);
+    sound.startTalk(); // refused once a stream plays
     startPlayback(*para);
-    startWatching();
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
         takeSnapshot(chan, streams.isUpright(chan), folder);
     }
     awaitVisitors(*para);
+    startWatching(); // last, since a camera of some boards can't serve them all
     startListening();
-    sound.startTalk();
     sound.ring();
     speak("Good morning. Please look into the camera.", folder);
 
@@ -132,18 +134,18 @@ int main(int argc, char **argv)
         sound.drain();
         SoftDog_tskProc();
     }
+    stopDisplay(*para);
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
     stopWatching();
     stopListening();
     stopPlayback();
-    stopDisplay(*para);
     sound.stopTalk();
     streams.drain();
     streams.print(std::chrono::duration<double>(Clock::now() - start).count());
     printWatched();
 
-    // The last call of all: it ends the process when face recognition is running.
+    // The last call of all: it ends the process.
     SendCmdToDsp(HOST_CMD_DSP_DEINIT, 0, 0, nullptr);
     return 0;
 }

@@ -22,10 +22,12 @@ void askForPlayback(DSP_INIT_PARA &para)
 
 void startPlayback(const DSP_INIT_PARA &para)
 {
-    if (para.decChnCnt == 0 || para.dispDevCnt == 0)
+    if (para.decChnCnt == 0 || para.dispDevCnt == 0 || !showPlayback(para))
         return;
+    u32 noSound = DEC_STREAM_NO_SOUND; // the microphone would hear itself
+    SendCmdToDsp(HOST_CMD_DEC_STREAM_TYPE, 0, 0, &noSound);
     VDEC_DEC_PRM live = {VDEC_DEC_MODE_REAL_TIME, STREAM_PACK_RTP};
-    isPlaying = SendCmdToDsp(HOST_CMD_DEC_START, 0, 0, &live) == 0 && showPlayback(para);
+    isPlaying = SendCmdToDsp(HOST_CMD_DEC_START, 0, 0, &live) == 0;
     if (!isPlaying)
         fprintf(stderr, "no stream is played back\n");
 }

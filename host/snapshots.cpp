@@ -16,7 +16,8 @@ void takeSnapshot(u32 chan, bool isUpright, const std::string &folder)
                  folder.c_str(), chan);
     if (SendCmdToDsp(HOST_CMD_JPEG_START, chan, 0, &param) == 0)
         return;
-    param.width = 0; // small boards take no more than their own size
+    param.width = isUpright ? 432 : 768; // small boards take no more
+    param.height = isUpright ? 768 : 432;
     if (SendCmdToDsp(HOST_CMD_JPEG_START, chan, 0, &param) != 0)
         fprintf(stderr, "camera %u gives no snapshot\n", chan);
 }

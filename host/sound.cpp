@@ -53,17 +53,6 @@ Sound::Sound(DSP_INIT_PARA &para, const std::string &folder) : pool_(para.talkBa
         path_ = folder + "/talk.wav";
 }
 
-Sound::~Sound()
-{
-    if (!file_)
-        return;
-    const u32 length = ftell(file_);
-    WaveHeader header = {.riffLength = length - 8, .dataLength = length - u32(sizeof(header))};
-    rewind(file_);
-    fwrite(&header, sizeof(header), 1, file_);
-    fclose(file_);
-}
-
 void Sound::ring()
 {
     // Two seconds of "ding, dong". The library copies it.
@@ -94,6 +83,14 @@ void Sound::stopTalk()
     AUDIO_ENABLE_PRM off = {0};
     SendCmdToDsp(HOST_CMD_SET_TALKBACK, 0, 0, &off);
     drain();
+    if (!file_)
+        return;
+    const u32 length = ftell(file_);
+    WaveHeader header = {.riffLength = length - 8, .dataLength = length - u32(sizeof(header))};
+    rewind(file_);
+    fwrite(&header, sizeof(header), 1, file_);
+    fclose(file_);
+    file_ = nullptr;
 }
 
 void Sound::drain()

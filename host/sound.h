@@ -11,9 +11,6 @@ class Sound {
 public:
     /** With a folder, what the visitor says is kept there. */
     Sound(DSP_INIT_PARA &para, const std::string &folder);
-    ~Sound();
-    Sound(const Sound &) = delete;
-    Sound &operator=(const Sound &) = delete;
 
     void ring();
     void startTalk();

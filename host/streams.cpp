@@ -51,36 +51,22 @@ u32 writtenUpTo(u32 &index)
 
 } // namespace
 
-Streams::Streams(DSP_INIT_PARA &para, const std::string &folder) : para_(para)
+Streams::Streams(DSP_INIT_PARA &para, const std::string &folder) : para_(para), folder_(folder)
 {
     para.mainPackFlag = STREAM_PACK_RTP | STREAM_PACK_PS;
     para.subPackFlag = STREAM_PACK_RTP;
     for (u32 chan = 0; chan < para.encChnCnt; chan++) {
         para.recPool[MAIN_STREAM_CHN][chan].TotalLen = ringLength;
-        for (u32 stream = 0; stream < streamCount; stream++) {
+        for (u32 stream = 0; stream < streamCount; stream++)
             para.netPool[stream][chan].TotalLen = ringLength;
-            if (folder.empty())
-                continue;
-            Reader &reader = readers_[chan][stream];
-            reader.path = folder + "/" + kinds[stream].name + std::to_string(chan) + "." +
-                          kinds[stream].suffix;
-            reader.file = fopen(reader.path.c_str(), "wb");
-        }
     }
-}
-
-Streams::~Streams()
-{
-    for (auto &streams : readers_)
-        for (Reader &reader : streams)
-            if (reader.file)
-                fclose(reader.file);
 }
 
 void Streams::start(u32 chan)
 {
     isUpright_[chan] = true;
-    for (const StreamKind &kind : kinds) {
+    for (u32 stream = 0; stream < streamCount; stream++) {
+        const StreamKind &kind = kinds[stream];
         ENCODER_PARAM param =
             {}; // zeros: H.264, the camera's frame rate, a key frame each 2 seconds
         param.streamType = kind.content;
@@ -92,8 +78,13 @@ void Streams::start(u32 chan)
             param.resolution = ENCODER_RES_1280X720;
             SendCmdToDsp(kind.set, chan, 0, &param);
         }
-        if (SendCmdToDsp(kind.start, chan, 0, nullptr) != 0)
+        if (SendCmdToDsp(kind.start, chan, 0, nullptr) != 0) {
             fprintf(stderr, "camera %u: the %s stream does not start\n", chan, kind.name);
+        } else if (!folder_.empty()) {
+            Reader &reader = readers_[chan][stream];
+            reader.path = folder_ + "/" + kind.name + std::to_string(chan) + "." + kind.suffix;
+            reader.file = fopen(reader.path.c_str(), "wb"); // until the process ends
+        }
     }
     if (chan == 0) {
         // Players that know these packets draw a frame and a text at each face.

@@ -15,9 +15,6 @@ public:
      * a folder the streams are kept there: recordings of the main streams, the sub streams as sent.
      */
     Streams(DSP_INIT_PARA &para, const std::string &folder);
-    ~Streams();
-    Streams(const Streams &) = delete;
-    Streams &operator=(const Streams &) = delete;
 
     void start(u32 chan);
     void stop(u32 chan);
@@ -42,6 +39,7 @@ private:
     };
 
     DSP_INIT_PARA &para_;
+    std::string folder_;
     Reader readers_[DSP_MAX_CHN][streamCount];
     bool isUpright_[DSP_MAX_CHN] = {};
 };

@@ -34,13 +34,17 @@ void writeVideoPacket(FILE *file, std::span<const u8> payload)
 
 void writeProgramStream(FILE *file, std::span<u8> stream)
 {
-    // Behind each pack header stands the frame's number, which players take for a start code.
-    constexpr u8 packHeader[] = {0, 0, 1, 0xBA};
-    constexpr int numberOffset = 16, numberSize = 4;
-    auto header = std::ranges::search(stream, packHeader).begin();
-    while (stream.end() - header >= numberOffset + numberSize) {
-        auto end = std::fill_n(header + numberOffset, numberSize, 0xFF);
-        header = std::search(end, stream.end(), std::begin(packHeader), std::end(packHeader));
+    // Each pack header ends with the frame's number, which players take for a start code. All other
+    // packets tell their length.
+    constexpr u8 packHeader = 0xBA;
+    constexpr size_t packHeaderSize = 20, numberSize = 4, headSize = 6;
+    for (auto rest = stream; rest.size() >= packHeaderSize;) {
+        size_t length = headSize + (rest[4] << 8 | rest[5]);
+        if (rest[3] == packHeader) {
+            length = packHeaderSize;
+            std::ranges::fill(rest.first(length).last(numberSize), 0xFF);
+        }
+        rest = rest.subspan(std::min(length, rest.size()));
     }
     write(file, stream);
 }

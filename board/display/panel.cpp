@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "board/device/control.h"
 #include "board/device/scene_file.h"
 #include "picture/bmp.h"
 #include "picture/colour_pixel.h"
@@ -69,6 +70,17 @@ std::vector<u8> bmpOf(PanelPicture &panel)
     return bmp;
 }
 
+/** A panel that is mounted on its side shows its picture upright. */
+PanelPicture asMounted(u32 display, PanelPicture &panel)
+{
+    constexpr u32 turns[] = {0, SOC_TURN_90, SOC_TURN_180, SOC_TURN_270};
+    PictureMap map(panel.width, panel.height);
+    map.turn(turns[hardware().displays[display].rotation]);
+    PanelPicture upright = blackPicture(map.width(), map.height());
+    map.draw(planesOf(panel), planesOf(upright));
+    return upright;
+}
+
 } // namespace
 
 Picture planesOf(PanelPicture &picture)
@@ -109,7 +121,8 @@ void savePanel(u32 display, PanelPicture &panel)
     FILE *file = fopen(unfinished.c_str(), "wb");
     if (!file)
         return;
-    const std::vector<u8> bmp = bmpOf(panel);
+    PanelPicture upright = asMounted(display, panel);
+    const std::vector<u8> bmp = bmpOf(upright);
     const bool isWritten = fwrite(bmp.data(), 1, bmp.size(), file) == bmp.size();
     if (fclose(file) == 0 && isWritten)
         rename(unfinished.c_str(), path.c_str());

@@ -28,10 +28,10 @@ enum AUDIO_HOST_CMD : u32 {
     HOST_CMD_STOP_SPEECH_RECOG = 0x8005001C,
 
     // Two of these take a number in place of a record's address: it comes back in the `idx` of
-    // every event.
+    // their events.
     HOST_CMD_START_DVPR_REGIST = 0x80050020, // a number
     HOST_CMD_STOP_DVPR_REGIST = 0x80050021,
-    HOST_CMD_START_DVPR_RECOG = 0x80050022,      // a number
+    HOST_CMD_START_DVPR_RECOG = 0x80050022,      // a number; awaits one utterance
     HOST_CMD_SET_DVPR_REGISTER_PRM = 0x80050023, // DVPR_REGISTER_PRM
     HOST_CMD_STOP_DVPR_RECOG = 0x80050024,
     HOST_CMD_DVPR_MODEL_COMPARE = 0x80050025,            // DVPR_COMPARE_PRM
@@ -39,7 +39,7 @@ enum AUDIO_HOST_CMD : u32 {
     HOST_CMD_START_DVPR_DATA_IMPORT_REGIST = 0x80050027, // DVPR_IMPORT_PRM
     HOST_CMD_DVPR_MODEL_CHECK = 0x80050028,              // DVPR_CHECK_PRM
     HOST_CMD_DVPR_GET_VERSION = 0x80050029,              // DVPR_VERSION
-    HOST_CMD_SET_DVPR_REGIST_REST = 0x8005002A,
+    HOST_CMD_SET_DVPR_REGIST_REST = 0x8005002A,          // forgets the utterances that were taken
 
     HOST_CMD_START_AUDIO_MIX = 0x80050101, // after HOST_CMD_SET_AMER_PARAM; channel 0 of board 108
     HOST_CMD_STOP_AUDIO_MIX = 0x80050102,
@@ -49,6 +49,8 @@ enum AUDIO_HOST_CMD : u32 {
 };
 
 // --- Talk ----------------------------------------------------------------------------------------
+//
+// Without the mixer, HOST_CMD_SET_TALKBACK is refused while a stream plays: start the talk before.
 
 struct AUDIO_ENABLE_PRM {
     u32 enable; // 1 on, else off
@@ -256,7 +258,7 @@ static_assert(sizeof(AUDIO_EQ_PRM) == 144);
 // --- Speech --------------------------------------------------------------------------------------
 
 enum AUDIO_TTS_MODE : u32 {
-    AUDIO_TTS_TO_HOST, // as wave files, with STREAM_ELEMENT_TTS_DATA
+    AUDIO_TTS_TO_HOST, // as wave files, with STREAM_ELEMENT_TTS_DATA; subCode counts them from 1
     AUDIO_TTS_PLAY,
 };
 
@@ -323,7 +325,7 @@ enum SPEECH_RECOG_EVENT : u32 {
 
 constexpr u32 DVPR_MODEL_SIZE = 1052;
 
-/** After a refused utterance nobody is awaited until the next one is taken. */
+/** The hold time stands still from a refused utterance to the next one that is taken. */
 struct DVPR_REGISTER_PRM {
     u32 holdTime;    // seconds to wait for a voice
     u32 registerNum; // utterances of an enrolment; 0 is 5
@@ -367,8 +369,8 @@ struct DVPR_VERSION {
 enum DVPR_EVENT : u32 {
     DVPR_EVENT_CONFIRM = 0x80000, // half the hold time has passed without a voice
     DVPR_EVENT_TIMEOUT = 0x80001,
-    DVPR_EVENT_UTTERANCE = 0x80002,     // of an enrolment: taken
-    DVPR_EVENT_REGISTERED = 0x80003,    // model and pack
+    DVPR_EVENT_UTTERANCE = 0x80002,     // of an enrolment: taken, and not the last one
+    DVPR_EVENT_REGISTERED = 0x80003,    // the last one is taken: model and pack
     DVPR_EVENT_REGIST_FAILED = 0x80004, // an utterance was refused, or all are forgotten
     DVPR_EVENT_RECOGNIZED = 0x80005,    // model and pack of the one utterance
     DVPR_EVENT_RECOG_FAILED = 0x80006,
@@ -382,7 +384,7 @@ enum DVPR_EVENT : u32 {
 
 /** Payload of STREAM_ELEMENT_DVPR_RESULT; only what the event names is set. */
 struct DVPR_EVENT_INFO {
-    u32 idx; // the number of the last start
+    u32 idx; // the number of the last start; 0 for levels and comparisons
     u32 event;
     const void *model;
     u32 modelLen;

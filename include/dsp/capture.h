@@ -1,5 +1,9 @@
 // Camera commands (groups 0x8001 and 0x8007) with their records: capture, picture geometry, light
 // and ISP. `chan` of SendCmdToDsp is the camera, 0 visible and 1 infrared.
+//
+// A camera gives its pictures to so many at once: streams, displays, snapshots, text, faces, codes,
+// scene changes. On most boards not to all of them. What comes too late is refused, so start first
+// what matters most.
 #pragma once
 
 #include <cstddef>
@@ -47,7 +51,7 @@ static_assert(sizeof(CAPT_CENTER_OFFSET) == 12);
 
 struct CAPT_MIRROR_PRM {
     u32 reserved;
-    u32 mode;
+    u32 mode; // 0 none, 1 left and right, 2 top and bottom, 3 both
 };
 static_assert(sizeof(CAPT_MIRROR_PRM) == 8);
 

@@ -1,5 +1,6 @@
 // Commands for streams that the host sends (group 0x8003). `chan` of SendCmdToDsp is the decode
-// channel. The host writes a stream into the channel's ring, DSP_INIT_PARA::decShareBuf.
+// channel. The host writes a stream into the channel's ring, DSP_INIT_PARA::decShareBuf. Boards
+// 108, 129 and 131 show its pictures, the others only play its sound.
 #pragma once
 
 #include <cstddef>
@@ -17,8 +18,8 @@ enum VDEC_HOST_CMD : u32 {
 };
 
 enum VDEC_DEC_MODE : u32 {
-    VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says
-    VDEC_DEC_MODE_FILE = 2,
+    VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says; shown like a mirror, as cameras are
+    VDEC_DEC_MODE_FILE = 2,      // program streams on boards 108 and 124, MP4 on 108, else RTP
 };
 
 struct VDEC_DEC_PRM {
@@ -69,7 +70,7 @@ struct DEC_JPEG_PRM {
 static_assert(sizeof(DEC_JPEG_PRM) == 48);
 static_assert(offsetof(DEC_JPEG_PRM, bmp) == 32);
 
-/** Payload of STREAM_ELEMENT_DEC_CAP_INFO. */
+/** Payload of STREAM_ELEMENT_DEC_CAP_INFO, which no command asks for yet. */
 struct DEC_CAP_INFO {
     u32 width;
     u32 height;

@@ -71,7 +71,7 @@ static_assert(sizeof(DISP_CROP_PRM) == 28);
 
 struct DISP_MIRROR_PRM {
     u32 uiChan;
-    u32 eMirror; // 0 to 3
+    u32 eMirror; // 0 none, 1 left and right, as at the start, 2 top and bottom, 3 both
 };
 static_assert(sizeof(DISP_MIRROR_PRM) == 8);
 

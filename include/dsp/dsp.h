@@ -67,7 +67,10 @@ static_assert(sizeof(NO_SIGNAL_INFO) == 32);
 constexpr u32 TALKBACK_FRAME_CNT = 128;
 constexpr u32 TALKBACK_FRAME_SIZE = 160;
 
-/** Intercom audio in both directions. Indexes count frames and wrap from 127 to 0. */
+/**
+ * Intercom audio in both directions. Indexes count frames and wrap from 127 to 0. With G.711 a
+ * frame is 20 ms of sound.
+ */
 struct TALKBACK_POOL {
     u32 reserved0[2];
     u32 HostWIdx;                                    // into the in-ring
@@ -182,9 +185,9 @@ struct DSP_INIT_PARA {
     u32 mainPackFlag; // STREAM_PACK_FLAG of every main stream
     u32 subPackFlag;  // of every sub and third stream
     u32 reserved272528;
-    u32 streamAudType;
+    u32 streamAudType; // AUDIO_ENC_TYPE of the streams' sound; 1 at first, as the next
     u32 reserved272536[5];
-    u32 talkBackAudType;
+    u32 talkBackAudType; // of the frames in talkBackPool
     u32 reserved272560[7];
     TALKBACK_POOL talkBackPool;
     REC_POOL_INFO recPool[DSP_STREAM_CNT][DSP_MAX_CHN];
@@ -192,7 +195,7 @@ struct DSP_INIT_PARA {
     SHARE_RING_INFO decShareBuf[DSP_MAX_CHN]; // host to decoder
     SHARE_RING_INFO ipcShareBuf[DSP_MAX_CHN]; // re-packed streams for the host
     u32 reserved383028[313];
-    u32 modleCnt;   // capacity of the face library
+    u32 modleCnt;   // capacity of the face library, for the first HOST_CMD_DFR_BASE_CNT
     u32 bMultiRepo; // 0: the face library is one repository
     u32 reserved384288[5];
     u32 broadcastChnCnt;
@@ -235,12 +238,12 @@ enum DSP_CB_TYPE : u32 {
     STREAM_ELEMENT_DEC_CAP_INFO = 0x90040003,
     STREAM_ELEMENT_FD_RESULT = 0x9007004E,
     STREAM_ELEMENT_BM_RESULT = 0x9007004F,
-    STREAM_ELEMENT_REBOOT_REQUEST = 0x90070057,
+    STREAM_ELEMENT_REBOOT_REQUEST = 0x90070057, // restart the device; no payload
     STREAM_ELEMENT_FR_RESULT = 0x90070059,
     STREAM_ELEMENT_TTS_DATA = 0x90080001,
     STREAM_ELEMENT_SPEECH_RECOG = 0x90080002,
     STREAM_ELEMENT_DVPR_RESULT = 0x90080003,
-    STREAM_ELEMENT_SYS_ERROR = 0x900A0001,
+    STREAM_ELEMENT_SYS_ERROR = 0x900A0001, // a part of the device has failed; no payload
 };
 
 constexpr u32 DSP_CB_MAGIC = 0xDB1BD987;
@@ -296,7 +299,10 @@ i32 InitDspSys(DSP_INIT_PARA **ppDspInitPara, DSP_DATA_CALLBACK callback);
 /** Runs one command on the calling thread. `third` has no effect. As a rule 0 or -1. */
 i32 SendCmdToDsp(u32 cmd, u32 chan, u32 third, void *param);
 
-/** One pass of the watchdog, at the host's own pace. */
+/**
+ * One pass of the watchdog, at the host's own pace: STREAM_ELEMENT_SOFTDOG_ALARM comes for each
+ * camera that gives no pictures.
+ */
 i32 SoftDog_tskProc();
 
 // Controls of the board.
@@ -308,7 +314,8 @@ i32 HAL_MdGetPinValue(u32 *value); // motion detector: 0 or 1
 i32 duzadavo_video_getFrame(DUZADAVO_VIDEO_FRAME *pFrame);
 i32 duzadavo_video_release(DUZADAVO_VIDEO_FRAME *pFrame);
 
-// The rings, for hosts that do not move the indexes themselves.
+// The rings, for hosts that do not move the indexes themselves. Writing does not look at the
+// reader: the host leaves room, between wIdx and rIdx.
 i32 SystemPrm_getDecShareBuf(SHARE_RING_INFO **rings);
 i32 SystemPrm_writeDecSharedPool(u32 chan, const void *data, u32 size);
 i32 SystemPrm_readDecSharedPool(u32 chan, u8 **addr, u32 *size);

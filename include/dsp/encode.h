@@ -1,5 +1,6 @@
 // Encoder and snapshot commands (group 0x8002). `chan` of SendCmdToDsp is the encoder channel, or
-// the snapshot device.
+// the snapshot device. On boards 100, 119, 121, 122, 125, 129 and 131 the visible camera's streams
+// and all snapshots begin three seconds after HOST_CMD_DSP_INIT.
 #pragma once
 
 #include <cstddef>

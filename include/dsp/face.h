@@ -1,6 +1,7 @@
 // Face commands (group 0x8008) and liveness parameters (group 0x800A), with their records and the
 // events that faces bring. Addresses in events are valid during the callback. Rectangles and points
-// are fractions of the picture.
+// are fractions of the picture. Board 124 only finds faces; boards 107, 122, 123, 127 and 132 do
+// not look for them.
 #pragma once
 
 #include <cstddef>

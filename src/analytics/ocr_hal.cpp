@@ -186,6 +186,8 @@ i32 OcrHal_Callback(u32 node, u32, void *output, u32, u32, u32)
 
 i32 OcrHal_DeinitEng()
 {
+    if (!engine.graph.handle)
+        return -1;
     if (i32 status = QRN_Destroy_V2(&engine.graph, sizeof(engine.graph))) {
         LOG_ERROR("QRN_Destroy error %x", status);
         return -1;

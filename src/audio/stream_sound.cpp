@@ -65,6 +65,15 @@ void dsp::endStreamSound(u32 chan)
     beginStream(sound);
 }
 
+bool dsp::hasRoomForSound(u32 chan, u32 length)
+{
+    if (chan >= AUDIO_CHN_MAX)
+        return true; // nobody hears it
+    AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
+    std::lock_guard guard(sound.lock);
+    return length <= sizeof(sound.data) - sound.fill;
+}
+
 i32 Audio_drvDecPreviewStart(u32 chan)
 {
     if (!dsp::hasAudioChannel(chan))

@@ -96,13 +96,12 @@ bool playSound(DecodeReader &reader, AUDIO_TB_DATA &record)
 {
     const u32 chan = reader.obj.chan;
     const u32 tries = reader.isFile() ? filmSoundRetries : soundRetries;
-    for (u32 i = 0; i < tries; i++) {
-        const i32 status = Audio_drvTBDataExchange(chan, &record);
-        if (status != 2)
-            return status == 0;
+    for (u32 i = 0; i < tries && !dsp::hasRoomForSound(chan, record.len); i++)
         if (!waitWithFrame(reader, dsp::readPauseMs))
             return false;
-    }
+    const i32 status = Audio_drvTBDataExchange(chan, &record);
+    if (status != 2)
+        return status == 0;
     if (Vdec_drvOpenDecLog(chan))
         LOG_WARN("newFrm:%u", record.len);
     if (record.len > lostSoundLogged)

@@ -154,6 +154,7 @@ TEST_F(Display, SavesWhatItShowsWhereTheSceneAsksForIt)
     const std::string scene = folder / "panel.scene";
     std::ofstream(scene) << "panel " << folder.string() << "\n";
     setenv("BOARD_SCENE", scene.c_str(), 1);
+    board::hardware().displays[0].rotation = 1; // mounted on its side: people see it upright
 
     start(0, {1, 0, 0, width, height, 0});
     EXPECT_EQ(push(), 0);
@@ -162,9 +163,9 @@ TEST_F(Display, SavesWhatItShowsWhereTheSceneAsksForIt)
     std::vector<u8> pixels(width * height * 3 / 2);
     u32 readWidth = 0, readHeight = 0;
     ASSERT_EQ(dsp::decodeBmp(bmp, pixels, &readWidth, &readHeight), 0);
-    EXPECT_EQ(readWidth, width);
-    EXPECT_NEAR(pixels[0], mark, 2);
-    EXPECT_NEAR(pixels[width - 1], ground, 2);
+    EXPECT_EQ(readWidth, height);
+    EXPECT_NEAR(pixels[height - 1], mark, 2);
+    EXPECT_NEAR(pixels[0], ground, 2);
     std::filesystem::remove_all(folder);
 }
 

@@ -3,9 +3,11 @@
 
 #include "board/memory/picture.h"
 #include "dsp/decode.h"
+#include "platform/log4j.h"
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 #include "tests/support/clip.h"
+#include "tests/support/log.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 
@@ -32,6 +34,7 @@ TEST(HostFilm, IsSeenPictureByPicture)
     SHARE_RING_INFO &ring = host.para.decShareBuf[0];
     ring.bufLen = 30000;
     ASSERT_EQ(host.start(), 0);
+    Log4j_setRecordLevel(LOG_LEVEL_WARN);
     VDEC_CHAN_HANDLE *display = nullptr;
     const DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};
     ASSERT_EQ(Vdec_drvAskCreateChn(0, &display, &ask), 0);
@@ -70,6 +73,7 @@ TEST(HostFilm, IsSeenPictureByPicture)
                                                     test::clipPictureRate));
         EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
     }
+    EXPECT_EQ(test::logged("CurDataLen"), 0U) << "sound that waits for its time is no fault";
 }
 
 } // namespace
