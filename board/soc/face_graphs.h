@@ -36,8 +36,7 @@ enum SOC_FACE_NODE : u32 {
     SOC_NODE_FEATURE = 46,
     SOC_NODE_PICTURE = 48,
     SOC_NODE_PAIRING = 55,
-    SOC_NODE_PICTURE_2 =
-        86, // as SOC_NODE_PICTURE, in graphs that give its results ids of their own
+    SOC_NODE_PICTURE_2 = 86, // the same as SOC_NODE_PICTURE, under other ids
     SOC_NODE_HELMET = 92,
     SOC_NODE_SPARE = 146,
 };
@@ -233,7 +232,7 @@ enum SOC_FACE_DATA : u32 {
     SOC_DATA_HELMET = 0x10000012,     // SOC_FACE_HELMET
     SOC_DATA_ATTRIBUTES = 0x10000014, // SOC_FACE_ATTRIBUTES
 
-    // The same records of SOC_NODE_PICTURE_2.
+    // The same records, from SOC_NODE_PICTURE_2.
     SOC_DATA_DETECTION_2 = 0x1000000E,
     SOC_DATA_LANDMARKS_2 = 0x1000000F,
     SOC_DATA_QUALITY_2 = 0x10000010,
