@@ -180,7 +180,8 @@ struct AUDIO_RING {
 struct AUDIO_STREAM_SOUND {
     std::mutex lock;
     u32 enType; // AUDIO_ENC_TYPE of all bytes below
-    u32 isNew;  // 1: they begin a stream; cleared by the playback thread, whose decoder begins anew
+    u32 sampleRate;
+    u32 isNew; // 1: they begin a stream; cleared by the playback thread, whose decoder begins anew
     u32 fill;
     u8 data[2048];
 

@@ -10,7 +10,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
-/** Held while speech is given a text or loses it. The ring's locks are taken within it. */
+/** Held while speech is given a text, loses it or speaks. The ring's locks are taken within it. */
 std::mutex textLock;
 u32 textCnt; // texts that speech has taken
 
@@ -93,19 +93,22 @@ void dsp::interruptSpeech(u32 chan, u32 text)
 
 i32 Audio_drvGetTTSData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
+    // While speech is given a text, nobody knows yet whose the next frame is.
+    std::unique_lock textGuard(textLock, std::try_to_lock);
+    if (!textGuard)
+        return -1;
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
-    u32 text;
     {
         std::lock_guard guard(ring.lock);
-        text = ring.ttsText;
+        if (!ring.ttsActive) // another channel speaks by now
+            return -1;
         *len = dsp::audioFrameBytes(ring.ttsRate);
     }
     u32 isLast = 0;
     i32 result = Audio_ttsSendData(data, *len, &isLast, sampleRate);
     if (result == 0 && isLast) {
         std::lock_guard guard(ring.lock);
-        if (text == ring.ttsText) // no other text has begun in between
-            endSpeech(ring);
+        endSpeech(ring);
     }
     return result;
 }

@@ -16,6 +16,9 @@ namespace {
 
 constexpr u32 on = 1, off = 0;
 
+/** Held by a start or a stop of the recognition of speech, so that its feed follows the last. */
+std::mutex recognitionLock;
+
 /** Whether the engine recognises speech; else the light spotter does. */
 bool usesEngine()
 {
@@ -66,6 +69,7 @@ i32 FUN_HOST_CMD_SET_TTS_PARAM(u32 chan, const AUDIO_TTS_PRM *prm)
 
 i32 FUN_HOST_CMD_START_SPEECH_RECOG()
 {
+    std::lock_guard guard(recognitionLock);
     i32 result = usesEngine() ? Audio_LasrStart() : Audio_SpeechStartKws();
     if (result == 0)
         Audio_drvSetKwsParam(0, &on);
@@ -82,6 +86,7 @@ i32 FUN_HOST_CMD_SET_SPEECH_RECOG_PARAM(const void *prm)
 
 i32 FUN_HOST_CMD_STOP_SPEECH_RECOG()
 {
+    std::lock_guard guard(recognitionLock);
     Audio_drvSetKwsParam(0, &off);
     return usesEngine() ? Audio_LasrStop() : Audio_SpeechStopKws();
 }

@@ -29,6 +29,18 @@ AUDIO_ENC_TYPE findCodec(u32 code)
     return codecs[0].enType;
 }
 
+/** Frames of AAC tell their rate in a header, all others have that of talk. 0: not told. */
+u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
+{
+    constexpr u32 rates[16] = {0,     0,     0,     48000, 44100, 32000, 24000, 22050,
+                               16000, 12000, 11025, 8000,  0,     0,     0,     0};
+    if (enType != AUDIO_ENC_TYPE_AAC)
+        return AUDIO_TALK_RATE;
+    const bool hasHeader =
+        frame.len >= 7 && frame.data[0] == 0xFF && (frame.data[1] & 0xF6) == 0xF0; // ADTS
+    return hasHeader ? rates[frame.data[2] >> 2 & 15] : 0;
+}
+
 /** What comes next has nothing to do with what came before. The caller holds the lock. */
 void beginStream(AUDIO_STREAM_SOUND &sound)
 {
@@ -81,12 +93,13 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
         return -1;
     if (!dsp::hasAudioChannel(chan))
         return 0;
-    const u32 enType = findCodec(frame->codec);
+    const u32 enType = findCodec(frame->codec), sampleRate = findRate(enType, *frame);
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
     std::unique_lock guard(sound.lock);
-    if (enType != sound.enType) {
+    if (enType != sound.enType || (sampleRate != 0 && sampleRate != sound.sampleRate)) {
         beginStream(sound);
         sound.enType = enType;
+        sound.sampleRate = sampleRate ? sampleRate : AUDIO_TALK_RATE;
     }
     const u32 fill = sound.fill;
     if (frame->len > sizeof(sound.data) - fill) {

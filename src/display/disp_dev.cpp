@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <span>
 
-#include "display/disp_draw_drv.h"
+#include "display/disp_drv.h"
+#include "display/disp_fbe.h"
 #include "display/disp_hal.h"
 #include "display/disp_settings.h"
 #include "display/disp_thread.h"
@@ -38,23 +39,24 @@ u32 rotationOf(u32 voDev)
     return rotation <= 3 ? rotation : 0;
 }
 
-/** Stops the device before it gets another size: all its channels have to run. */
-i32 Disp_drvDeInit(DISP_DEV &dev)
+i32 restAll(DISP_LAYER &layer)
 {
-    const std::span channels(dev.szLayer.chn, dev.szLayer.chnNum);
+    const std::span channels(layer.chn, layer.chnNum);
     if (!std::ranges::all_of(channels, [](const DISP_CHN &chn) { return chn.enable == 1; })) {
         LOG_ERROR("Disp_drvChnChangStatus is error");
         return -1; // those that run go on
     }
-    for (DISP_CHN &chn : channels) {
-        Disp_drvChnCtrl(&chn, 0);
-        std::lock_guard turn(chn.chnMutexHdl);
-        if (dsp::hideFaces(chn) != 0) // else no other channel could draw any
-            LOG_ERROR("Disp_halStopFaceCorner error");
-    }
-    dev.enable = 0;
-    LOG_INFO("Vo Dev %d DeInit Success !", dev.voDev);
+    for (DISP_CHN &chn : channels)
+        dsp::rest(layer, chn);
     return 0;
+}
+
+/** The enhancement is made for pictures of one size: the next one gets the host's levels again. */
+void forgetEnhancement(DISP_CHN &chn)
+{
+    std::lock_guard turn(chn.chnMutexHdl);
+    Disp_drvFbeDestroy(chn.voDev);
+    chn.fbePrmNew = 1;
 }
 
 } // namespace
@@ -89,7 +91,7 @@ i32 Disp_drvInit(u32 voDev, const DISP_DEV_PRM *prm)
             LOG_WARN("Vo Dev %d Init Success !", voDev);
             return 0;
         }
-        if (Disp_drvDeInit(*dev) != 0) {
+        if (Disp_drvDeInit(voDev) != 0) {
             LOG_ERROR("Disp_drvDeInit error dev %d !!!", voDev);
             return -1;
         }
@@ -117,6 +119,30 @@ i32 Disp_drvInit(u32 voDev, const DISP_DEV_PRM *prm)
     LOG_INFO("VoDev %d eVoDev %s fps %d ", voDev, nameOf(dev->eVoDev), dev->fps);
     dev->enable = 1;
     LOG_INFO("Vo Dev %d Init Success !", voDev);
+    return 0;
+}
+
+i32 Disp_drvDeInit(u32 voDev)
+{
+    DISP_DEV *dev = Disp_drvGetDev(voDev);
+    if (!dev) {
+        LOG_ERROR("error voDev = %d!!", voDev);
+        return -1;
+    }
+    DISP_LAYER &layer = dev->szLayer;
+    if (dev->enable) {
+        if (restAll(layer) != 0)
+            return -1;
+        if (voDev == 0)
+            forgetEnhancement(layer.chn[0]);
+        dev->enable = 0;
+    }
+    std::lock_guard guard(layer.layerMutexHdl);
+    if (Disp_halDeleteDev(voDev) != 0) {
+        LOG_ERROR("voDev %d !!!", voDev);
+        return -1; // the next call tries it again
+    }
+    LOG_INFO("Vo Dev %d DeInit Success !", voDev);
     return 0;
 }
 

@@ -50,11 +50,11 @@ enum DISP_OUT_TYPE : u32 {
 
 /** Where a channel's pictures come from. */
 struct DISP_IN_MODULE {
-    u32 enable; // 1 while a handle is held
-    u32 modId;  // SYSTEM_MOD_ID_VDEC, _DUP, or _NULL for a still picture; 0 before the first one
-    u32 addr;   // decoder or camera, as the host named it
-    u32 alg;    // 1: with boxes around the faces
-    u32 started;
+    u32 enable;  // 1 while a handle is held
+    u32 modId;   // SYSTEM_MOD_ID_VDEC, _DUP, or _NULL for a still picture; 0 before the first one
+    u32 addr;    // decoder or camera, as the host named it
+    u32 alg;     // 1: with boxes around the faces
+    u32 started; // 0: the channel's thread leaves it alone
     u32 createFlags; // DUP_OPS_FLAG
     VDEC_CHAN_HANDLE *pVdecHandle;
     DUP_CHAN_HANDLE *pDupHandle;
@@ -93,6 +93,7 @@ struct DISP_THERMO {
     SAL_FRAME_BUF stThermoBgFrameBuf; // the canvas under both
     SAL_CROP stWlRect;                // on the canvas
     SAL_CROP stThermoRect;
+    SAL_CROP liveWindow; // the live picture on the device, as the host has placed it
     VPE_MERGE_PRM stVideoMergePrm;
 };
 
@@ -184,6 +185,11 @@ extern DISP_COMMON g_stDispCommon;
 
 i32 Disp_drvDevCreate(u32 voDev);
 i32 Disp_drvInit(u32 voDev, const DISP_DEV_PRM *prm);
+/**
+ * Stops the device and its channels, which all have to run. They keep their sources; the next
+ * Disp_drvInit makes the device ready again.
+ */
+i32 Disp_drvDeInit(u32 voDev);
 i32 Disp_drvVoChnTskInit(u32 voDev, const DISP_DEV_PRM *prm);
 
 u32 Disp_drvGetDevCnt();

@@ -119,6 +119,14 @@ bool Disp_drvCalVoFacePose(const Road &road, const NORM_RECT &face, SAL_CROP &bo
     return true;
 }
 
+bool canTurn(const void *rect, u32 rotation)
+{
+    if (rect && rotation <= 3)
+        return true;
+    LOG_ERROR("%s", rect ? "err rotate!!!" : "pstFacePosPrm error!");
+    return false;
+}
+
 // --- Boxes ---------------------------------------------------------------------------------------
 
 /** Whether the device's masks serve this channel; free ones do from now on. */
@@ -276,5 +284,50 @@ i32 Disp_drvDrawCorner(u32 voDev, const void *prm)
         LOG_ERROR("Disp_halDrawFaceCorner err !!!");
         return -1;
     }
+    return 0;
+}
+
+i32 Disp_drvCalPosAfterMirror(u32 width, SAL_CROP *rect)
+{
+    if (!rect) {
+        LOG_ERROR("pstFacePosPrm error!");
+        return -1;
+    }
+    rect->left = width - (rect->left + rect->width);
+    return 0;
+}
+
+i32 Disp_drvCalPosAfterCrop(const SAL_CROP *window, SAL_CROP *rect)
+{
+    if (!window || !rect) {
+        LOG_ERROR("%s", window ? "pstFacePosPrm error!" : "pstInCropInfo error");
+        return -1;
+    }
+    const auto [x, y, w, h] = *window;
+    if (rect->left < x || rect->top < y || rect->left + rect->width > x + w ||
+        rect->top + rect->height > y + h)
+        return -1;
+    rect->left -= x;
+    rect->top -= y;
+    return 0;
+}
+
+i32 Disp_drvCalPosBeforeRotate(u32 width, u32 height, u32 rotation, SAL_CROP *rect)
+{
+    if (!canTurn(rect, rotation))
+        return -1;
+    *rect = dsp::turnWindow(*rect, {width, height}, (4 - rotation) % 4);
+    return 0;
+}
+
+i32 Disp_drvCalPosAfterRotate(u32 rotation, NORM_RECT *rect)
+{
+    if (!canTurn(rect, rotation))
+        return -1;
+    const auto [x, y, w, h] = *rect;
+    const float right = 1 - (x + w), bottom = 1 - (y + h);
+    const NORM_RECT turned[] = {
+        {x, y, w, h}, {bottom, x, h, w}, {right, bottom, w, h}, {y, right, h, w}};
+    *rect = turned[rotation];
     return 0;
 }

@@ -7,6 +7,7 @@
 #include "display/disp_draw_drv.h"
 #include "display/disp_hal.h"
 #include "display/disp_nosignal_drv.h"
+#include "display/disp_picture.h"
 #include "display/disp_source.h"
 #include "platform/align.h"
 #include "platform/log.h"
@@ -83,13 +84,7 @@ i32 makePictures(DISP_LAYER &layer, u32 width, u32 height)
     shown.height = height;
     shown.poolId = ddr;
     dsp::copyText(shown.name, "vdec_pp");
-    if (HAL_getVdLnOff16FrameBuff(&shown) != 0) {
-        LOG_ERROR("HAL_getVideotFrameBuff error !!!");
-        return -1;
-    }
-    for (const SAL_FRAME_BUF &frame : {merged, shown})
-        paintBlack(frame, {0, 0, width, height}, {});
-    return 0;
+    return Disp_halGetVideoFrameBuf(&shown) == 0 ? Disp_halClearFrameBuf(&merged) : -1;
 }
 
 /** The first start makes the pictures, and the first one after the device has changed its size. */
@@ -152,29 +147,14 @@ void erase(DISP_LAYER &layer, const DISP_CHN &chn)
     blank(layer, chn);
     // The other channel may show a still picture, and never send another one.
     if (isAnotherRunning(layer, chn))
-        Disp_halPushInFrame(g_stDispHalDev[chn.voDev].voutpath, layer.vdecPpFrame.pVideoFrame);
-}
-
-/** Parks a channel, and takes its last picture and its boxes off the display. */
-void rest(DISP_LAYER &layer, DISP_CHN &chn)
-{
-    Disp_drvChnCtrl(&chn, 0);
-    {
-        std::lock_guard turn(chn.chnMutexHdl);
-        chn.isStillShown = 0;
-        if (dsp::hideFaces(chn) != 0)
-            LOG_ERROR("Disp_halStopFaceCorner error");
-        std::lock_guard guard(layer.layerMutexHdl);
-        erase(layer, chn);
-    }
-    dsp::repeatStills(layer);
+        Disp_halPushInFrame(Disp_halGetVoutPath(chn.voDev), layer.vdecPpFrame.pVideoFrame);
 }
 
 i32 stopChannel(DISP_LAYER &layer, DISP_CHN &chn)
 {
     if (!chn.enable)
         return 0;
-    rest(layer, chn);
+    dsp::rest(layer, chn);
     std::lock_guard turn(chn.chnMutexHdl);
     {
         std::lock_guard guard(layer.layerMutexHdl);
@@ -238,6 +218,20 @@ bool runsThere(const DISP_CHN &chn, const DISP_START_PRM::Entry &entry)
 
 } // namespace
 
+void dsp::rest(DISP_LAYER &layer, DISP_CHN &chn)
+{
+    Disp_drvChnCtrl(&chn, 0);
+    {
+        std::lock_guard turn(chn.chnMutexHdl);
+        chn.isStillShown = 0;
+        if (hideFaces(chn) != 0)
+            LOG_ERROR("Disp_halStopFaceCorner error");
+        std::lock_guard guard(layer.layerMutexHdl);
+        erase(layer, chn);
+    }
+    repeatStills(layer);
+}
+
 i32 dsp::clearWindow(const DISP_CHN &chn)
 {
     DISP_LAYER &layer = Disp_drvGetDev(chn.voDev)->szLayer;
@@ -290,7 +284,7 @@ i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
         if (!chn.enable || std::ranges::count(entries, chn.uiChan, &DISP_START_PRM::Entry::uiChan))
             continue;
         LOG_WARN("Disp start stop chn %d!!!", chn.uiChan);
-        rest(dev->szLayer, chn);
+        dsp::rest(dev->szLayer, chn);
     }
     LOG_WARN("disp start alloc ok,szLayer.chnCnt=%d!!!",
              std::ranges::count_if(dev->szLayer.chn, isRunning));

@@ -14,6 +14,22 @@ std::atomic<bool> saveEnable;
 std::atomic<u32> SaveDevNo;
 std::atomic<bool> saveContinue;
 
+i32 save(const SAL_FRAME_BUF *frame, const char *name, u32 voDev)
+{
+    if (!frame) {
+        LOG_ERROR("pstSal_buff is NULL!!!");
+        return -1;
+    }
+    char path[100];
+    snprintf(path, sizeof(path), "%s%s_yuv_devNo%d_%dx%d.nv12", dsp::dataFolder, name, voDev,
+             frame->width, frame->height);
+    if (HAL_saveOneFrame(frame, path) != 0) {
+        LOG_ERROR("HAL_saveOneFrame error ");
+        return -1;
+    }
+    return 0;
+}
+
 } // namespace
 
 void dsp::dumpDisplay(u32 voDev, bool enable, bool goesOn)
@@ -29,20 +45,17 @@ void dsp::dumpDisplay(u32 voDev, bool enable, bool goesOn)
 
 i32 Disp_drvSaveFrame(const SAL_FRAME_BUF *frame, u32 voDev)
 {
-    if (!frame) {
-        LOG_ERROR("pstSal_buff is NULL!!!");
-        return -1;
-    }
-    if (!saveEnable || voDev != SaveDevNo)
+    const bool isAsked = saveEnable && voDev == SaveDevNo;
+    if (frame && !isAsked)
         return 0;
-    char path[100];
-    snprintf(path, sizeof(path), "%sDisp_yuv_devNo%d_%dx%d.nv12", dsp::dataFolder, voDev,
-             frame->width, frame->height);
-    if (HAL_saveOneFrame(frame, path) != 0) {
-        LOG_ERROR("HAL_saveOneFrame error ");
+    if (save(frame, "Disp", voDev) != 0)
         return -1;
-    }
     if (!saveContinue)
         saveEnable = false;
     return 0;
+}
+
+i32 Disp_drvSaveEifFrame(const SAL_FRAME_BUF *frame, u32 voDev)
+{
+    return save(frame, "DispEif", voDev);
 }

@@ -8,6 +8,7 @@
 #include "display/disp_merge.h"
 #include "display/disp_standby.h"
 #include "display/disp_thread.h"
+#include "display/own_frame.h"
 #include "display/ptz_drv.h"
 #include "display/upright.h"
 #include "platform/align.h"
@@ -267,4 +268,19 @@ i32 Disp_drvNormalBindProcessDup(DISP_CHN *chn)
         return -1;
     }
     return 0;
+}
+
+i32 Disp_drvNormalCpyProcessDup(DISP_CHN *chn)
+{
+    if (!chn || !chn->stInModule.pDupHandle) {
+        LOG_ERROR("%s", chn ? "pstDupHandle is NULL" : "pDispChn is NULL!!!");
+        return -1;
+    }
+    SAL_FRAME_BUF &copy = chn->cpyFrame;
+    if (dsp::resizeFrame(copy, chn->stVoRegion.width, chn->stVoRegion.height, "Disp") != 0) {
+        LOG_ERROR("Disp_halGetCropVideoBuf warning !");
+        return -1;
+    }
+    const bool hasCopy = DUP_askChanCopyFrame(chn->stInModule.pDupHandle, &copy) == 0;
+    return hasCopy && chn->enable ? show(*chn, copy) : 0;
 }

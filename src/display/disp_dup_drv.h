@@ -16,4 +16,5 @@ i32 Disp_drvGetLastDevNoDup(const DISP_CHN *chn); // the distribution's object, 
 /** One picture, of whatever the channel shows of its camera. */
 i32 Disp_drvNormalQueueProcessDup(DISP_CHN *chn);
 i32 Disp_drvNormalBindProcessDup(DISP_CHN *chn);
+i32 Disp_drvNormalCpyProcessDup(DISP_CHN *chn);
 }

@@ -1,6 +1,8 @@
 #include "display/disp_eif_drv.h"
 
 #include "display/disp_dev.h"
+#include "display/disp_merge.h"
+#include "display/disp_picture.h"
 #include "display/own_frame.h"
 #include "display/upright.h"
 #include "platform/clock.h"
@@ -20,6 +22,14 @@ constexpr dsp::BoardSet boardsWithFastFusion = {100, 108}; // their channels pau
 
 /** Of devices and their channels: fusion gives a picture once to each consumer. */
 constexpr u32 consumers[DISP_DRV_MAX_DEV_NUM][DISP_CHN_NUM_MAX] = {{1, 3}, {2, 5}};
+
+/** The frame to fill next, in the size of the channel's window; NULL without memory. */
+SAL_FRAME_BUF *nextCopy(DISP_CHN &chn)
+{
+    SAL_FRAME_BUF &copy = chn.eif.frames[chn.eif.ringIdx];
+    const auto [x, y, width, height] = chn.stVoRegion;
+    return dsp::resizeFrame(copy, width, height, "DispEif") == 0 ? &copy : nullptr;
+}
 
 /** Scales the channel's part of a fused picture, which is upright. */
 i32 copyPart(const DISP_CHN &chn, const VIDEO_MATRIX_INFO &source, SAL_FRAME_BUF fused,
@@ -79,8 +89,8 @@ i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame)
     VIDEO_MATRIX_INFO source;
     if (!dsp::readSource(source))
         return -1;
-    SAL_FRAME_BUF &copy = chn->eif.frames[chn->eif.ringIdx];
-    if (dsp::resizeFrame(copy, chn->stVoRegion.width, chn->stVoRegion.height, "DispEif") != 0)
+    SAL_FRAME_BUF *copy = nextCopy(*chn);
+    if (!copy)
         return -1;
 
     const u32 consumer = consumers[chn->voDev][chn->uiChan];
@@ -90,10 +100,36 @@ i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame)
             SAL_msleep(20);
         return -1;
     }
-    i32 copied = copyPart(*chn, source, *fused.frame, copy);
+    i32 copied = copyPart(*chn, source, *fused.frame, *copy);
     if (Eif_drvPutFrame(consumer, &fused) != 0 || copied != 0)
         return -1;
     chn->eif.ringIdx = (chn->eif.ringIdx + 1) % DISP_EIF_FRAME_MAX;
-    *frame = copy;
+    *frame = *copy;
+    return 0;
+}
+
+i32 Disp_drvSendEifData(const SAL_FRAME_BUF *frame)
+{
+    if (!gDispEifInfo.started)
+        return -1;
+    DISP_CHN *chn = Disp_drvGetDevChn(0, 0);
+    if (!chn) {
+        LOG_ERROR("Disp Dev is NULL !!!");
+        return -1;
+    }
+    std::lock_guard turn(chn->chnMutexHdl);
+    if (!chn->enable)
+        return -1;
+    SAL_FRAME_BUF *copy = nextCopy(*chn);
+    if (!copy)
+        return -1;
+    if (Disp_halFrameScale(frame, copy) != 0) {
+        LOG_ERROR("Disp_halFrameScale warning !");
+        return -1;
+    }
+    if (Disp_halSendFrame(chn->voDev, chn->uiChan, copy) != 0) {
+        LOG_ERROR("voDev %dDisp_drvSendFrame warning !", chn->voDev);
+        return -1;
+    }
     return 0;
 }

@@ -26,4 +26,6 @@ i32 Disp_drvEifIsStarted(const DISP_CHN *chn); // 0 while the job runs, else -1
 /** The newest fused picture in the channel's size; -1 when there is none. It stays the channel's.
  */
 i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame);
+/** Shows the caller's own fused picture on channel 0 of device 0, while the job runs. */
+i32 Disp_drvSendEifData(const SAL_FRAME_BUF *frame);
 }

@@ -18,8 +18,9 @@ constexpr u32 onlyDevice = 0;
 constexpr u32 highestLevel = 10;
 
 struct FbeInfo {
-    void *handle; // NULL until the first picture; only the thread of its channel comes here
+    void *handle; // NULL until the first picture; whoever comes here holds the channel's lock
     u32 memoryPhyAddr;
+    void *memory;
 };
 FbeInfo g_stFbe;
 
@@ -74,7 +75,7 @@ i32 Disp_drvFbeInit(const FBE_ABILITY &ability)
         return -1;
     }
     freeMemory.dismiss();
-    g_stFbe = {handle, phyAddr};
+    g_stFbe = {handle, phyAddr, memory.address};
     ZOR_FBE_GetConfig(handle, FBE_GET_VERSION, &g_stDspStatus.fbeVersion,
                       sizeof(g_stDspStatus.fbeVersion));
     LOG_INFO("pstFbePrm->pstFbeHndl = %p == %d = %d", handle, onlyDevice, memory.size);
@@ -112,6 +113,18 @@ i32 Disp_drvFbeSetPrm(u32 voDev, u32 white, u32 fill)
         return 0;
     LOG_ERROR("!!!");
     return i32(status);
+}
+
+i32 Disp_drvFbeDestroy(u32 voDev)
+{
+    if (voDev != onlyDevice) {
+        LOG_ERROR("!!!");
+        return -1;
+    }
+    if (g_stFbe.handle)
+        HAL_memFree(g_stFbe.memoryPhyAddr, g_stFbe.memory);
+    g_stFbe = {};
+    return 0;
 }
 
 i32 Disp_drvFbeProcess(u32 voDev, SAL_FRAME_BUF *frame, const NORM_RECT *roi)

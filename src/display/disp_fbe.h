@@ -7,6 +7,8 @@ extern "C" {
 /** 0 once the enhancement runs; the first call starts it for pictures of this size. */
 i32 Disp_drvFbeCheck(u32 voDev, u32 width, u32 height);
 i32 Disp_drvFbeSetPrm(u32 voDev, u32 white, u32 fill); // levels, 0 to 10
+/** Ends it: the next check starts a new one, with the first levels. */
+i32 Disp_drvFbeDestroy(u32 voDev);
 /** Changes the picture in place; `roi` is the face in it. */
 i32 Disp_drvFbeProcess(u32 voDev, SAL_FRAME_BUF *frame, const NORM_RECT *roi);
 

@@ -6,6 +6,8 @@
 #include <iterator>
 
 #include "display/disp_dev.h"
+#include "display/disp_picture.h"
+#include "display/own_frame.h"
 #include "platform/align.h"
 #include "platform/clock.h"
 #include "platform/log.h"
@@ -191,6 +193,14 @@ i32 openMasks(DISP_HAL_DEV_PRM &dev)
     return 0;
 }
 
+bool isOpen(u32 voDev)
+{
+    if (voDev < DSP_MAX_DISP && g_stDispHalDev[voDev].opened)
+        return true;
+    LOG_ERROR("status error !voDev:%d", voDev);
+    return false;
+}
+
 // --- The input of a video path -------------------------------------------------------------------
 
 bool readInput(const DISP_HAL_DEV_PRM &dev, SOC_OUTPUT_INPUT &input)
@@ -218,7 +228,7 @@ i32 Disp_halCreateDev(u32 voDev, const DISP_HAL_DEV_PRM *prm)
         return -1;
     }
     DISP_HAL_DEV_PRM &dev = g_stDispHalDev[voDev];
-    if (dev.started && Disp_halDisableChn(voDev) != 0) // the next start turns the picture again
+    if (Disp_halDeleteDev(voDev) != 0) // the next start turns the picture again
         return -1;
     if (!dev.voutdev && takeOutput(voDev, dev) != 0)
         return -1;
@@ -233,6 +243,15 @@ i32 Disp_halCreateDev(u32 voDev, const DISP_HAL_DEV_PRM *prm)
     return openMasks(dev);
 }
 
+i32 Disp_halDeleteDev(u32 voDev)
+{
+    if (voDev >= DSP_MAX_DISP) {
+        LOG_ERROR("%d is too big!!!", voDev);
+        return -1;
+    }
+    return g_stDispHalDev[voDev].started ? Disp_halDisableChn(voDev) : 0;
+}
+
 i32 Disp_halGetVoDevPrm(u32 voDev, DISP_HAL_DEV_PRM *prm)
 {
     if (voDev >= DSP_MAX_DISP) {
@@ -245,6 +264,16 @@ i32 Disp_halGetVoDevPrm(u32 voDev, DISP_HAL_DEV_PRM *prm)
     }
     *prm = g_stDispHalDev[voDev];
     return 0;
+}
+
+u32 Disp_halGetVoutPath(u32 voDev)
+{
+    return isOpen(voDev) ? g_stDispHalDev[voDev].voutpath : -1;
+}
+
+u32 Disp_halGetVoutIn(u32 voDev)
+{
+    return isOpen(voDev) ? g_stDispHalDev[voDev].voutin : -1;
 }
 
 i32 Disp_halGetFbPhyAddr(u32 voDev, u32 *phyAddr)
@@ -285,6 +314,35 @@ i32 Disp_halSetLogFlag(u32 value)
 u32 Disp_halGetLogFlag()
 {
     return logFlag;
+}
+
+i32 Disp_halSetVoutRegion(u32 voDev, u32 chnCnt, u32 uiChan, const SAL_CROP *region)
+{
+    const DISP_DEV *display = Disp_drvGetDev(voDev);
+    if (!display) {
+        LOG_ERROR("Disp Dev is big !!!");
+        return -1;
+    }
+    if (chnCnt > DISP_CHN_NUM_MAX || (region && uiChan >= DISP_CHN_NUM_MAX)) {
+        LOG_ERROR("ChnCnt %d is Larger Than %d !!!", std::max(chnCnt, uiChan), DISP_CHN_NUM_MAX);
+        return -1;
+    }
+    DISP_HAL_DEV_PRM &dev = g_stDispHalDev[voDev];
+    SAL_FRAME_BUF &black = dev.stMergeFrame;
+    if (!region)
+        return black.pVideoFrame ? Disp_halClearFrameBuf(&black) : 0;
+
+    const auto [x, y, w, h] = *region;
+    LOG_INFO("chn %d x %d y %d w %d h %d ", uiChan, x, y, w, h);
+    const bool isTurned = dev.rotate % 2 == 1;
+    if (dsp::resizeFrame(black, isTurned ? display->height : display->width,
+                         isTurned ? display->width : display->height, "DispBlack") != 0) {
+        LOG_ERROR("Disp Get Video Frame Buf Failed !!!");
+        return -1;
+    }
+    dev.chnCnt = chnCnt;
+    dev.stRegion[uiChan] = isTurned ? SAL_CROP{y, x, h, w} : *region;
+    return Disp_halClearFrameBuf(&black);
 }
 
 i32 Disp_halSetPath(u32 voDev, const SAL_CROP *window)

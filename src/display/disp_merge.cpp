@@ -94,7 +94,7 @@ i32 push(u32 voDev, const SAL_FRAME_BUF &frame)
         LOG_ERROR("pFrame error ");
         return -1;
     }
-    if (i32 result = Disp_halPushInFrame(g_stDispHalDev[voDev].voutpath, frame.pVideoFrame)) {
+    if (i32 result = Disp_halPushInFrame(Disp_halGetVoutPath(voDev), frame.pVideoFrame)) {
         LOG_ERROR("Disp_halPushInFrame : %d!!!", result);
         return -1;
     }

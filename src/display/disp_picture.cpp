@@ -1,9 +1,12 @@
-// Pictures here are what their SoC records say.
+// When pictures are cut and scaled, they are what their SoC records say.
 #include "display/disp_picture.h"
+
+#include <cstring>
 
 #include "platform/align.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
+#include "platform/media_memory.h"
 
 LOG_SOURCE("DSP_DISP", "disp_hal");
 
@@ -31,6 +34,26 @@ SAL_FRAME_BUF describe(const SOC_VIDEO_FRAME &record)
 }
 
 } // namespace
+
+i32 Disp_halGetVideoFrameBuf(SAL_FRAME_BUF *frame)
+{
+    if (HAL_getVdLnOff16FrameBuff(frame) != 0) {
+        LOG_ERROR("HAL_getVideotFrameBuff error !!!");
+        return -1;
+    }
+    return Disp_halClearFrameBuf(frame);
+}
+
+i32 Disp_halClearFrameBuf(const SAL_FRAME_BUF *frame)
+{
+    if (!frame || !frame->virAddr[0]) {
+        LOG_ERROR("input error, Error %p!!!", frame);
+        return -1;
+    }
+    memset(frame->virAddr[0], 0, frame->stride[0] * frame->height);
+    memset(frame->virAddr[1], 128, frame->stride[1] * frame->height / 2);
+    return HAL_memFlushCache(frame->virAddr[0], frame->bufLen);
+}
 
 i32 Disp_halFaceCrop(const SAL_CROP *window, const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "display/disp_dec_drv.h"
+#include "display/disp_drv.h"
 #include "display/disp_dup_drv.h"
 #include "display/disp_hal.h"
 #include "display/disp_settings.h"
@@ -41,7 +42,21 @@ const SourceKind *kindOf(u32 modId)
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-/** A running channel shows the source at once, another one from its start on. */
+/** A running channel shows its source at once, another one from its start on. */
+i32 showSource(DISP_CHN &chn)
+{
+    if (!chn.enable)
+        return 0;
+    if (dsp::attachSource(chn) != 0)
+        return -1;
+    std::lock_guard guard(Disp_drvGetDev(chn.voDev)->szLayer.layerMutexHdl);
+    if (Disp_halEnableChn(chn.voDev) != 0) {
+        LOG_ERROR("Disp_halEnableChn error");
+        return -1;
+    }
+    return 0;
+}
+
 i32 Disp_drvGetHandle(DISP_CHN &chn, u32 addr, u32 inModule)
 {
     LOG_INFO("GetHandle");
@@ -57,28 +72,16 @@ i32 Disp_drvGetHandle(DISP_CHN &chn, u32 addr, u32 inModule)
     chn.stInModule.enable = 1;
     chn.stInModule.modId = inModule;
     chn.stInModule.addr = addr;
-    if (!chn.enable)
-        return 0;
-    if (dsp::attachSource(chn) != 0)
-        return -1;
-    std::lock_guard guard(Disp_drvGetDev(chn.voDev)->szLayer.layerMutexHdl);
-    if (Disp_halEnableChn(chn.voDev) != 0) {
-        LOG_ERROR("Disp_halEnableChn error");
-        return -1;
-    }
-    return 0;
+    return showSource(chn);
 }
 
 i32 Disp_drvSetInModule(DISP_CHN &chn, u32 addr, u32 alg, u32 inModule)
 {
     LOG_INFO("dup in module");
-    DISP_IN_MODULE &source = chn.stInModule;
-    if (source.enable && source.modId == inModule && source.addr == addr) {
-        source.alg = alg;
-        LOG_WARN("vdecDev %d has bind voDev %d voChn %d ", addr, chn.voDev, chn.uiChan);
+    const DISP_LAST_SOURCE last = Disp_drvProcLast(&chn, addr, alg, inModule);
+    if (last == DISP_LAST_SOURCE_KEPT)
         return 0;
-    }
-    if (Disp_drvRelease(&chn) != 0) {
+    if (last == DISP_LAST_SOURCE_FAILED) {
         LOG_ERROR("Disp_drvRelease is error !");
         return -1;
     }
@@ -86,8 +89,16 @@ i32 Disp_drvSetInModule(DISP_CHN &chn, u32 addr, u32 alg, u32 inModule)
         LOG_ERROR("Disp_drvGetHandleVdec error !");
         return -1;
     }
-    source.alg = alg;
+    chn.stInModule.alg = alg;
     return 0;
+}
+
+bool hasDecoder(const DISP_CHN *chn)
+{
+    if (chn && chn->stInModule.pVdecHandle)
+        return true;
+    LOG_ERROR("%s", chn ? "pHandle error!" : "pDispChn error!");
+    return false;
 }
 
 } // namespace
@@ -143,6 +154,53 @@ i32 Disp_drvRelease(DISP_CHN *chn)
     chn->stInModule = {};
     chn->stInModule.modId = SYSTEM_MOD_ID_NULL;
     return 0;
+}
+
+DISP_LAST_SOURCE Disp_drvProcLast(DISP_CHN *chn, u32 addr, u32 alg, u32 inModule)
+{
+    if (!chn) {
+        LOG_ERROR("pDispChn error!");
+        return DISP_LAST_SOURCE_FAILED;
+    }
+    DISP_IN_MODULE &source = chn->stInModule;
+    if (source.enable && source.modId == inModule && source.addr == addr) {
+        source.alg = alg;
+        LOG_WARN("vdecDev %d has bind voDev %d voChn %d ", addr, chn->voDev, chn->uiChan);
+        return DISP_LAST_SOURCE_KEPT;
+    }
+    return Disp_drvRelease(chn) == 0 ? DISP_LAST_SOURCE_RELEASED : DISP_LAST_SOURCE_FAILED;
+}
+
+DISP_LAST_SOURCE Disp_drvProcLastVdec(DISP_CHN *chn, u32 vdecIdx, u32 alg)
+{
+    return Disp_drvProcLast(chn, vdecIdx, alg, SYSTEM_MOD_ID_VDEC);
+}
+
+i32 Disp_drvGetHandleVdec(DISP_CHN *chn, u32 vdecIdx)
+{
+    if (!chn || chn->stInModule.enable) {
+        LOG_ERROR("prm error !");
+        return -1;
+    }
+    return Disp_drvGetHandle(*chn, vdecIdx, SYSTEM_MOD_ID_VDEC);
+}
+
+i32 Disp_drvStopCheckInModuleVdec(DISP_CHN *chn)
+{
+    if (!hasDecoder(chn))
+        return -1;
+    if (!chn->stInModule.started)
+        return 0;
+    if (dsp::clearWindow(*chn) != 0) {
+        LOG_ERROR("Disp_halDisableChn error !");
+        return -1;
+    }
+    return dsp::detachSource(*chn);
+}
+
+i32 Disp_drvStartCheckInModuleVdec(DISP_CHN *chn)
+{
+    return hasDecoder(chn) ? showSource(*chn) : -1;
 }
 
 i32 Disp_drvSetDisp(u32 voDev, u32 inModule, const DISP_SRC_PRM *prm)

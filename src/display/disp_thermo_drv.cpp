@@ -271,6 +271,7 @@ i32 setView(const DISP_DEV &dev, DISP_CHN &chn, const DISP_THERMO_PRM &prm)
     thermo.showType = prm.showType;
     thermo.stThermoRect = thermal;
     thermo.stWlRect = live;
+    thermo.liveWindow = live.width ? SAL_CROP{prm.wlX, prm.wlY, prm.wlW, prm.wlH} : SAL_CROP{};
     VPE_MERGE_PRM &merge = thermo.stVideoMergePrm;
     merge.background.inFrame = thermo.stThermoBgFrameBuf.pVideoFrame;
     chooseShown(merge, prm.showType);
@@ -319,4 +320,16 @@ i32 Disp_drvSetThermoPrm(u32 voDev, const DISP_THERMO_PRM *prm)
     chn->thermo.thermoEnable = 0;
     chn->thermo.showType = DISP_THERMO_SHOW_VISIBLE;
     return 0;
+}
+
+i32 Disp_drvThermoGetWlRect(u32 voDev, SAL_CROP *rect)
+{
+    DISP_CHN *chn = Disp_drvGetDevChn(voDev, 0);
+    if (!chn || !rect) {
+        LOG_ERROR("Disp_drvThermoGetWlRect: pDispChn is NULL.");
+        return -1;
+    }
+    std::lock_guard guard(chn->mMrgMutexHdl);
+    *rect = chn->thermo.liveWindow;
+    return chn->thermo.thermoEnable ? 0 : -1;
 }

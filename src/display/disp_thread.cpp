@@ -28,8 +28,9 @@ i32 showLive(DISP_CHN &chn)
     case DUP_OPS_FLAG_BOUND:
         return Disp_drvNormalBindProcessDup(&chn);
     case DUP_OPS_FLAG_QUE:
-    case DUP_OPS_FLAG_COPY:
         return Disp_drvNormalQueueProcessDup(&chn);
+    case DUP_OPS_FLAG_COPY:
+        return Disp_drvNormalCpyProcessDup(&chn);
     default:
         return 0;
     }
@@ -41,10 +42,10 @@ u32 showNext(DISP_CHN &chn, u32 facePause)
     {
         std::lock_guard guard(chn.chnMutexHdl);
         const DISP_IN_MODULE &source = chn.stInModule;
-        if (source.enable && source.modId == SYSTEM_MOD_ID_VDEC &&
+        if (source.started && source.modId == SYSTEM_MOD_ID_VDEC &&
             Disp_drvModeProcessVdec(&chn) != 0)
             return pauseWithoutDecoded;
-        if (source.enable && source.modId == SYSTEM_MOD_ID_DUP && showLive(chn) != 0)
+        if (source.started && source.modId == SYSTEM_MOD_ID_DUP && showLive(chn) != 0)
             return pauseWithoutLive;
         if (Disp_drvDrawAIContent(&chn) != 0)
             LOG_DEBUG("Disp_drvDrawAIContent warning !");

@@ -98,6 +98,19 @@ i32 Disp_tskInit(u32 dev)
     return 0;
 }
 
+i32 Disp_tskDeInit(u32 dev)
+{
+    if (dev >= DISP_DRV_MAX_DEV_NUM) {
+        LOG_ERROR("error voDev %d (Max voDev %d)", dev, DISP_DRV_MAX_DEV_NUM);
+        return -1;
+    }
+    if (Disp_drvDeInit(dev) != 0) {
+        LOG_ERROR("display init failed !!!");
+        return -1;
+    }
+    return 0;
+}
+
 i32 Disp_tskSetViDisp(u32 dev, const DISP_SRC_PRM *prm)
 {
     return choose(Disp_drvSetDisp, dev, SYSTEM_MOD_ID_DUP, prm,

@@ -35,15 +35,23 @@ constexpr u32 aheadMax = 20'480;       // with fewer bytes to play, the next pie
 constexpr u32 sessionLife = 86'400;    // seconds
 constexpr char resourceFolder[] = "/home/zor/dsp/AI/audio";
 
+/** The library does not say whose events they are: so each voice has a function of its own. */
+template <u32 voice>
+void tellEvent(u32 event, u32, u32, u32, void *data, u32 length)
+{
+    Audio_ttsEventCallback(event, voice, 0, 0, data, length);
+}
+
 struct Voice {
     const char *name;
     AUDIO_TTS_LANGUAGE language;
+    TTS_EVENT tellEvent;
 };
 constexpr Voice voices[] = {
-    {"qelmari", AUDIO_TTS_CHINESE},
-    {"sorvinta", AUDIO_TTS_CHINESE},
-    {"kelv", AUDIO_TTS_ENGLISH},
-    {"emberlina", AUDIO_TTS_ENGLISH},
+    {"qelmari", AUDIO_TTS_CHINESE, tellEvent<0>},
+    {"sorvinta", AUDIO_TTS_CHINESE, tellEvent<1>},
+    {"kelv", AUDIO_TTS_ENGLISH, tellEvent<2>},
+    {"emberlina", AUDIO_TTS_ENGLISH, tellEvent<3>},
 };
 constexpr u32 voiceCnt = std::size(voices);
 
@@ -106,7 +114,7 @@ i32 Audio_ttsSessionCreate(const Settings &settings)
     if (session.handle)
         return 0;
     i32 error = 0;
-    void *handle = StartBiz(settings.json, Audio_ttsEventCallback, nullptr, &error);
+    void *handle = StartBiz(settings.json, voices[settings.voice].tellEvent, nullptr, &error);
     if (error != 0 || !handle) {
         LOG_ERROR("StartBiz err, error code: %d", error);
         if (handle)
@@ -415,12 +423,12 @@ i32 Audio_ttsInterrupt(u32)
 
 // --- Sound ---------------------------------------------------------------------------------------
 
-void Audio_ttsEventCallback(u32 event, u32, u32, u32, void *data, u32 length)
+void Audio_ttsEventCallback(u32 event, u32 voice, u32, u32, void *data, u32 length)
 {
     const u32 turn = tts.turn;
     {
         std::lock_guard guard(tts.lock);
-        if (turn != tts.turn || !tts.isConverting)
+        if (turn != tts.turn || voice != tts.settings.voice || !tts.isConverting)
             return;
         if (event == TTS_EVENT_BEGIN && tts.piece == Piece::Written)
             tts.piece = Piece::Speaking;

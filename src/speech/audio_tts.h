@@ -28,8 +28,8 @@ i32 Audio_ttsInterrupt(u32 ignored);
  */
 i32 Audio_ttsSendData(void **data, u32 len, u32 *isLast, u32 *sampleRate);
 
-/** The synthesiser's events; called on its threads. */
-void Audio_ttsEventCallback(u32 event, u32, u32, u32, void *data, u32 length);
+/** The synthesiser's events, with the number of the voice; called on its threads. */
+void Audio_ttsEventCallback(u32 event, u32 voice, u32, u32, void *data, u32 length);
 
 // For the debug shell of audio.
 i32 Audio_ttsGetPrcoParam(AUDIO_TTS_INFO **info);

@@ -37,7 +37,8 @@ TEST(AudioStart, GoesOnAfterAFailure)
 {
     TestHost host(123);
     EXPECT_EQ(ring(0), -1) << "before the start";
-    for (const char *function : {"/dev/DDM/sound 0x401C5307", "ZOR_AGC_Create"}) {
+    for (const char *function :
+         {"/dev/DDM/sound 0x401C5307", "hd_audioout_open", "ZOR_AGC_Create"}) {
         board::failNext(function);
         EXPECT_EQ(host.start(), -1);
         EXPECT_EQ(ring(0), -1);
@@ -46,6 +47,7 @@ TEST(AudioStart, GoesOnAfterAFailure)
     EXPECT_EQ(board::callCount("hd_audiocap_open"), 3U) << "the device was there already";
     ASSERT_EQ(ring(0), 0);
     EXPECT_EQ(host.waitFor(STREAM_ELEMENT_AUDIO_PLAY_END).as<AUDIO_PLAY_END_INFO>().playEnd, 1U);
+    EXPECT_FALSE(board::playedSound(0).samples.empty()) << "on another output";
     EXPECT_EQ(ring(1), -1) << "not asked for";
 
     // Another start changes nothing under the running threads.

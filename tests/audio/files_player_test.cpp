@@ -21,9 +21,9 @@ struct SoundFile {
         return {0, sampleRate, channels, {bytes, bytes + samples.size() * sizeof(i16)}};
     }
 
-    static SoundFile mp3(u32 frames)
+    static SoundFile mp3(u32 frames, u32 sampleRate = 44100)
     {
-        return {AUDIO_ENC_TYPE_MP3, 0, 0, test::mp3Tone(500, 44100, frames)};
+        return {AUDIO_ENC_TYPE_MP3, 0, 0, test::mp3Tone(500, sampleRate, frames)};
     }
 };
 
@@ -139,6 +139,19 @@ TEST_P(Files, SoundAlikeHoweverTheyAreCut)
         EXPECT_GT(test::strength(std::span(whole).subspan(1600, 6400), 500, 16000), 5500);
     }
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+}
+
+TEST_P(Files, PlayMp3SoundAlsoAtRatesThatSamplesMayNotHave)
+{
+    PlayBoard host;
+    FastPlay fast;
+    host.play(0);
+    u32 fileID = 0;
+    for (u32 rate : {11025, 12000, 24000}) {
+        const Samples sound = play(++fileID, SoundFile::mp3(40, rate), {4099});
+        EXPECT_NEAR(sound.size(), 40 * 576 * 16000 / rate, 8 * 640) << rate;
+        EXPECT_GT(test::strength(std::span(sound).subspan(1600, 6400), 500, 16000), 5500) << rate;
+    }
 }
 
 TEST_P(Files, EndWithATagToo)

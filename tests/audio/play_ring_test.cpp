@@ -109,13 +109,15 @@ TEST(Ring, IsPlayedToTheLastSample)
     const Clip noSound(AUDIO_ENC_TYPE_MP3, 0, Bytes(5000));
     ASSERT_EQ(Audio_drvSetPlayParam(0, &noSound), 0);
     EXPECT_EQ(waitForEnd().playEnd, 1U);
-    const Clip mp3(AUDIO_ENC_TYPE_MP3, 0, test::mp3Tone(500, 44100, 60));
-    board::clearPlayedSound(0);
-    ASSERT_EQ(Audio_drvSetPlayParam(0, &mp3), 0);
-    EXPECT_EQ(waitForEnd().playEnd, 1U);
-    const Samples sound = heard(0);
-    EXPECT_NEAR(sound.size(), mp3.audioDataLen, 1000) << "128 kbit/s: a byte for each sample";
-    EXPECT_GT(test::strength(std::span(sound).subspan(3200, 16000), 500, 16000), 5500);
+    for (u32 rate : {44100, 24000}) {
+        const Clip mp3(AUDIO_ENC_TYPE_MP3, 0, test::mp3Tone(500, rate, 60));
+        board::clearPlayedSound(0);
+        ASSERT_EQ(Audio_drvSetPlayParam(0, &mp3), 0);
+        EXPECT_EQ(waitForEnd().playEnd, 1U);
+        const Samples sound = heard(0);
+        EXPECT_NEAR(sound.size(), mp3.audioDataLen, 1000) << "128 kbit/s: a byte for each sample";
+        EXPECT_GT(test::strength(std::span(sound).subspan(3200, 16000), 500, 16000), 5500);
+    }
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
 }
 

@@ -6,6 +6,7 @@
 #include "audio/codec/g711.h"
 #include "audio/play/mixing.h"
 #include "audio/play/talk_sources.h"
+#include "audio/stream_sound.h"
 #include "tests/audio/play_board.h"
 #include "tests/support/sound.h"
 
@@ -107,6 +108,20 @@ struct LiveBoard : PlayBoard {
     u32 tick = 0;
 };
 
+struct Encoder : AUDIO_CODEC_HNDL {
+    Encoder() : AUDIO_CODEC_HNDL()
+    {
+        outAddr = coded.data();
+        outSize = coded.size();
+        workBuf = work.data();
+        workSize = work.size();
+        Audio_DrvEncReister(this);
+    }
+
+    std::array<u8, AUDIO_ENC_OUT_SIZE> coded;
+    std::array<u8, AUDIO_ENC_WORK_SIZE> work;
+};
+
 } // namespace
 
 TEST(PlaySources, AreHeardByTheirRankInWhateverOrderTheyStart)
@@ -194,14 +209,7 @@ TEST(PlaySources, HaveNoGapsWhateverTheCodec)
 {
     LiveBoard host;
     const Samples samples = test::tone(500, 8000, 64 * 1024);
-    AUDIO_CODEC_HNDL encoder = {};
-    std::array<u8, AUDIO_ENC_OUT_SIZE> coded;
-    std::array<u8, AUDIO_ENC_WORK_SIZE> work;
-    encoder.outAddr = coded.data();
-    encoder.outSize = coded.size();
-    encoder.workBuf = work.data();
-    encoder.workSize = work.size();
-    Audio_DrvEncReister(&encoder);
+    Encoder encoder;
     for (u32 enType : {AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_G726, AUDIO_ENC_TYPE_AAC}) {
         SCOPED_TRACE(enType);
         std::vector<u8> stream;
@@ -229,4 +237,31 @@ TEST(PlaySources, HaveNoGapsWhateverTheCodec)
         EXPECT_GT(test::strength(std::span(played).subspan(4096, 48000), 500, 8000), 7000);
         host.set(LiveBoard::STREAM, false);
     }
+}
+
+TEST(PlaySources, KeepTheRateOfAStreamsAac)
+{
+    constexpr u32 rate = 16000;
+    LiveBoard host;
+    host.set(LiveBoard::STREAM, true);
+    host.status.procPrm[0].upRate = rate;
+    Encoder encoder;
+    encoder.enType = AUDIO_ENC_TYPE_AAC;
+    const Samples samples = test::tone(500, rate, 32 * 1024);
+    Samples played;
+    for (u32 i = 0; i < samples.size(); i += 1024) {
+        encoder.inAddr = reinterpret_cast<const u8 *>(&samples[i]);
+        encoder.inLen = 2048;
+        ASSERT_EQ(Audio_drvProcess(0, &encoder), 0);
+        const AUDIO_TB_DATA frame = {0, 0x2001, encoder.outAddr, encoder.outLen};
+        ASSERT_EQ(Audio_drvTBDataExchange(0, &frame), 0);
+        void *data;
+        u32 len, sampleRate;
+        while (Audio_drvGetPlayData(0, &data, &len, &sampleRate) == 0) {
+            ASSERT_EQ(sampleRate, rate);
+            played.insert(played.end(), static_cast<i16 *>(data),
+                          static_cast<i16 *>(data) + len / 2);
+        }
+    }
+    EXPECT_GT(test::strength(std::span(played).subspan(4096, 16000), 500, rate), 7000);
 }

@@ -1,12 +1,15 @@
-// A device that is short of threads while audio starts.
+// A device that is short of memory or threads, or refuses, while audio starts.
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 
 #include <atomic>
 
+#include "audio/audio_tsk.h"
 #include "audio/talk/capture.h"
 #include "audio/talk/distribution.h"
 #include "platform/thread.h"
+#include "system/soc_start.h"
+#include "tests/support/start_failures.h"
 #include "tests/support/test_host.h"
 
 namespace {
@@ -36,4 +39,17 @@ TEST(AudioStart, HasOneCaptureThreadAfterAFailure)
     isShort = false;
     ASSERT_EQ(host.start(), 0);
     EXPECT_EQ(captureThreads, 1U);
+}
+
+TEST(AudioStart, FollowsAnyFailure)
+{
+    test::failEachStep(
+        {"calloc", "pthread_create", "hd_audiocap_open", "hd_audiocap_set", "hd_audiocap_get",
+         "hd_audioout_open"},
+        [] {
+            static TestHost host(108);
+            host.para.mainPackFlag = STREAM_PACK_PS | STREAM_PACK_RTP | STREAM_PACK_MP4;
+            Sys_tskCreate(108);
+        },
+        Audio_tskInit);
 }

@@ -9,8 +9,10 @@
 #include "board/display/control.h"
 #include "display/disp_dev.h"
 #include "display/disp_dump.h"
+#include "display/disp_hal.h"
 #include "display/disp_merge.h"
 #include "display/disp_shell.h"
+#include "display/disp_tsk.h"
 #include "platform/file.h"
 #include "system/status.h"
 #include "tests/support/log.h"
@@ -227,6 +229,46 @@ TEST_F(DisplayChannels, TakesAnotherSizeWhileAllChannelsRun)
     EXPECT_FALSE(channel(0).enable);
     show(1, bright);
     EXPECT_EQ(lumaAt(10, dev.height - 10), 200U);
+}
+
+TEST_F(DisplayChannels, BeginWithABlackDeviceAfterADeinit)
+{
+    const DISP_START_PRM::Entry large = window(0, 0, 0, 400, 200, 1),
+                                small = window(1, 40, 20, 80, 40);
+    ASSERT_EQ(start(large, small), 0);
+    show(0, middle);
+    show(1, bright);
+    ASSERT_EQ(Disp_tskDeInit(0), 0);
+    EXPECT_EQ(Disp_tskDeInit(0), 0) << "has no more to do";
+    EXPECT_FALSE(board::displayState(0).isRunning);
+    EXPECT_FALSE(channel(0).enable);
+
+    ASSERT_EQ(start(small), 0);
+    show(1, bright);
+    EXPECT_EQ(lumaAt(50, 30), 200U);
+    EXPECT_EQ(lumaAt(200, 100), 0U);
+    EXPECT_EQ(Disp_tskDeInit(0), -1) << "channel 0 stands";
+    EXPECT_TRUE(channel(1).enable);
+    EXPECT_EQ(Disp_tskDeInit(2), -1);
+}
+
+TEST_F(DisplayChannels, CanBeClearedPastTheirSources)
+{
+    ASSERT_EQ(start(window(0, 0, 0, 64, 64)), 0);
+    show(0, bright);
+    const SAL_CROP region = {10, 20, 30, 40};
+    EXPECT_EQ(Disp_halSetVoutRegion(0, 3, 0, &region), -1);
+    EXPECT_EQ(Disp_halSetVoutRegion(0, 2, 2, &region), -1);
+    EXPECT_EQ(Disp_halSetVoutRegion(0, 0, 0, nullptr), 0) << "there is no picture yet";
+    ASSERT_EQ(Disp_halSetVoutRegion(0, 2, 1, &region), 0);
+    DISP_HAL_DEV_PRM dev = {};
+    ASSERT_EQ(Disp_halGetVoDevPrm(0, &dev), 0);
+    EXPECT_EQ(dev.stRegion[1].width, dev.rotate % 2 ? 40U : 30U);
+    const SAL_FRAME_BUF &black = dev.stMergeFrame;
+    black.virAddr[0][0] = 200;
+    ASSERT_EQ(Disp_halSetVoutRegion(0, 0, 0, nullptr), 0);
+    ASSERT_EQ(Disp_halPushInFrame(Disp_halGetVoutPath(0), black.pVideoFrame), 0);
+    EXPECT_EQ(lumaAt(10, 10), 0U);
 }
 
 TEST_F(DisplayChannels, KeepsWhatTheHostSets)

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cmath>
 #include <optional>
 #include <thread>
 
@@ -10,6 +11,7 @@
 #include "board/memory/control.h"
 #include "board/soc/start.h"
 #include "display/disp_dev.h"
+#include "display/disp_draw_drv.h"
 #include "display/disp_hal.h"
 #include "display/disp_mask.h"
 #include "display/disp_merge.h"
@@ -154,6 +156,37 @@ TEST_F(Output, DrawsBoxesAndHidesThoseThatAreTooSmall)
     EXPECT_FALSE(board::displayState(1).masks[0].isShown);
     host.para.dispDevCnt = 0;
     EXPECT_EQ(Disp_halDrawFaceCorner(9, 9, nullptr), 0) << "a board without a display";
+}
+
+TEST(BoxPlaces, FollowThePicture)
+{
+    auto isAt = [](const SAL_CROP &rect, const SAL_CROP &place) {
+        return rect.left == place.left && rect.top == place.top && rect.width == place.width &&
+               rect.height == place.height;
+    };
+    constexpr SAL_CROP first = {10, 20, 30, 40}, window = {8, 20, 40, 40};
+    SAL_CROP rect = first;
+    EXPECT_EQ(Disp_drvCalPosAfterMirror(100, &rect), 0);
+    EXPECT_TRUE(isAt(rect, {60, 20, 30, 40}));
+    EXPECT_EQ(Disp_drvCalPosAfterCrop(&window, &rect), -1) << "reaches out";
+    rect = first;
+    EXPECT_EQ(Disp_drvCalPosAfterCrop(&window, &rect), 0);
+    EXPECT_TRUE(isAt(rect, {2, 0, 30, 40}));
+
+    // In a picture of 100 x 200, which is turned and turned back.
+    for (u32 rotation : {0, 1, 2, 3}) {
+        const u32 width = rotation % 2 ? 200 : 100, height = 300 - width;
+        NORM_RECT turned = {0.1, 0.1, 0.3, 0.2};
+        ASSERT_EQ(Disp_drvCalPosAfterRotate(rotation, &turned), 0);
+        rect = {u32(std::lround(turned.x * width)), u32(std::lround(turned.y * height)),
+                u32(std::lround(turned.w * width)), u32(std::lround(turned.h * height))};
+        ASSERT_EQ(Disp_drvCalPosBeforeRotate(width, height, rotation, &rect), 0);
+        EXPECT_TRUE(isAt(rect, first)) << rotation;
+    }
+    NORM_RECT right = {0.1, 0.1, 0.3, 0.2};
+    ASSERT_EQ(Disp_drvCalPosAfterRotate(1, &right), 0);
+    EXPECT_FLOAT_EQ(right.x, 0.7) << "clockwise";
+    EXPECT_EQ(Disp_drvCalPosAfterRotate(4, &right), -1);
 }
 
 TEST_F(Output, SleepsAloneAndWakesWithWhatRuns)

@@ -16,7 +16,9 @@
 #include "display/disp_dev.h"
 #include "display/disp_eif_drv.h"
 #include "display/disp_hal.h"
+#include "display/disp_source.h"
 #include "display/disp_thermo_drv.h"
+#include "display/disp_tsk.h"
 #include "dsp/display.h"
 #include "dsp/fusion.h"
 #include "face/dfr_buffer.h"
@@ -321,6 +323,44 @@ TEST_F(Sources, BrightenTheFace)
     EXPECT_TRUE(
         waitUntil([&] { return find(board::panel(0), risen - 5, risen + 5).isNear(face, 4); }));
     EXPECT_NE(g_stDspStatus.fbeVersion, 0U);
+
+    start(wholePanel(), window(1, 0, 0, 64, 64));
+    const u32 created = board::callCount("ZOR_FBE_Create");
+    ASSERT_EQ(Disp_tskDeInit(0), 0);
+    start(wholePanel());
+    EXPECT_TRUE(waitUntil([&] {
+        return find(board::panel(0), risen - 5, risen + 5).isNear(face, 4);
+    })) << "with the host's levels";
+    EXPECT_EQ(board::callCount("ZOR_FBE_Create"), created + 1) << "for the device's new size";
+}
+
+TEST_F(Sources, ShowCopiesOfTheCamerasPictures)
+{
+    show({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel());
+    DISP_CHN &chn = channel(0);
+    {
+        const DUP_ASK_PRM ask = {SYSTEM_MOD_ID_DISP, DUP_OPS_FLAG_COPY, DUP_CHN_EXTENDED_PATH};
+        std::lock_guard turn(chn.chnMutexHdl);
+        chn.stInModule.enable = 1;
+        chn.stInModule.modId = SYSTEM_MOD_ID_DUP;
+        chn.stInModule.createFlags = ask.createFlags;
+        ASSERT_EQ(DUP_askCreateChan(0, &chn.stInModule.pDupHandle, &ask), 0);
+        ASSERT_EQ(dsp::attachSource(chn), 0);
+    }
+    EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+}
+
+TEST_F(Sources, ShowFusedPicturesOfOthersDuringTheJob)
+{
+    const TestFrame picture(64, 64, {marker, 128, 128});
+    start(wholePanel());
+    EXPECT_EQ(Disp_drvSendEifData(&picture.buf), -1);
+    Disp_drvStartEifJob();
+    EXPECT_EQ(Disp_drvSendEifData(&picture.buf), 0);
+    EXPECT_TRUE(findMarker().isNear({0, 0, 599, 1023}, 2));
+    EXPECT_EQ(Disp_drvSendEifData(nullptr), -1);
+    Disp_drvEndEifJob();
 }
 
 // --- Still pictures ------------------------------------------------------------------------------
@@ -416,7 +456,7 @@ struct Decoder {
         return 0;
     }
 
-    static inline TestFrame *picture;
+    static inline const TestFrame *picture;
     static inline bool hasPicture = true;
     static inline i32 taken;
     static inline DUP_OUT_RES size;
@@ -468,6 +508,46 @@ TEST_F(Sources, PlayedFilesAreReadableAndLiveStreamsMirrored)
     EXPECT_EQ(Disp_drvModeProcessVdec(&chn), -1);
     EXPECT_EQ(Decoder::taken, 0);
     chn.stInModule.pVdecHandle = nullptr;
+}
+
+TEST_F(Sources, DecoderCanPause)
+{
+    start(wholePanel());
+    const TestFrame picture(320, 480, {marker, 128, 128});
+    Decoder decoder;
+    Decoder::picture = &picture;
+    DISP_CHN &chn = channel(0);
+    auto call = [&](auto function, auto... args) {
+        std::lock_guard turn(chn.chnMutexHdl);
+        return function(&chn, args...);
+    };
+    EXPECT_EQ(call(Disp_drvStartCheckInModuleVdec), -1) << "there is none";
+    {
+        std::lock_guard turn(chn.chnMutexHdl);
+        chn.stInModule.enable = 1;
+        chn.stInModule.modId = SYSTEM_MOD_ID_VDEC;
+        chn.stInModule.createFlags = DUP_OPS_FLAG_QUE;
+        chn.stInModule.pVdecHandle = &decoder.handle;
+    }
+    for (u32 i = 0; i < 2; i++) {
+        EXPECT_EQ(call(Disp_drvStartCheckInModuleVdec), 0);
+        EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+        EXPECT_EQ(call(Disp_drvStopCheckInModuleVdec), 0);
+        EXPECT_FALSE(board::displayState(0).isRunning);
+        EXPECT_EQ(Decoder::taken, 0);
+    }
+    {
+        std::lock_guard turn(chn.chnMutexHdl);
+        chn.stInModule = {};
+    }
+
+    ASSERT_EQ(Vdec_drvCreate(0), 0);
+    EXPECT_EQ(call(Disp_drvGetHandleVdec, 0), 0);
+    EXPECT_EQ(call(Disp_drvGetHandleVdec, 0), -1) << "has one";
+    EXPECT_EQ(call(Disp_drvProcLastVdec, 0, 0), DISP_LAST_SOURCE_KEPT);
+    EXPECT_EQ(g_stDspStatus.dec_cnt, 1U);
+    EXPECT_EQ(call(Disp_drvProcLastVdec, 1, 0), DISP_LAST_SOURCE_RELEASED);
+    EXPECT_EQ(g_stDspStatus.dec_cnt, 0U);
 }
 
 // --- Thermal view --------------------------------------------------------------------------------
@@ -563,6 +643,10 @@ TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
     constexpr Bounds whole = {0, 0, 599, 1023}, none;
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
     EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 100, 559, 399}));
+    SAL_CROP live = {};
+    EXPECT_EQ(Disp_drvThermoGetWlRect(0, &live), 0);
+    EXPECT_EQ(live.top, 200U);
+    EXPECT_EQ(live.width, 304U);
     prm.thermoY = 600;
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
     EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899}));
@@ -585,6 +669,7 @@ TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
     EXPECT_TRUE(shows({0, 200, 303, 599}, {400, 600, 559, 899}));
     prm.enable = 0;
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
+    EXPECT_EQ(Disp_drvThermoGetWlRect(0, &live), -1);
     EXPECT_TRUE(shows(whole, none));
 }
 

@@ -9,9 +9,11 @@
 #include <utility>
 
 #include "audio/audio_status.h"
+#include "audio/speech_play.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
+#include "board/soc/speech_synthesis.h"
 #include "board/speech/synthesis_control.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -257,6 +259,23 @@ TEST(Speech, OfAReplacedTextIsNotHeard)
         }
 }
 
+TEST(Speech, IgnoresWhatAStoppedVoiceStillSays)
+{
+    SpeechHost host;
+    board::setSynthesisSpeed(20);
+    const std::string text = longText(60);
+    ASSERT_EQ(Audio_ttsParamSet(std::array{request(text, AUDIO_TTS_PLAY)}.data()), 0);
+    ASSERT_TRUE(waitUntil([] {
+        AUDIO_TTS_INFO *info;
+        return Audio_ttsGetPrcoParam(&info) == 0 && info->audLen > 0;
+    }));
+    constexpr u32 otherVoice = 0;
+    Samples late(1000, 5000);
+    for (u32 event : {TTS_EVENT_AUDIO, TTS_EVENT_DONE})
+        Audio_ttsEventCallback(event, otherVoice, 0, 0, late.data(), late.size() * sizeof(i16));
+    EXPECT_TRUE(soundsLike(listen(16000), speechOf(text, 16000)));
+}
+
 TEST(Speech, MayBeReplacedFromWithinItsEvent)
 {
     static const std::string next = "and now this.";
@@ -448,6 +467,13 @@ TEST(Speech, TakesTheSpeakerByItsRank)
     // There is one synthesiser: the speaker that loses it is free.
     EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 1, equal), 0);
     EXPECT_TRUE(!first.ttsActive && second.ttsActive);
+    EXPECT_TRUE(waitUntil([] { // also when its thread has just found it speaking
+        AUDIO_TTS_INFO *info;
+        return Audio_ttsGetPrcoParam(&info) == 0 && info->readLen > 0;
+    }));
+    void *frame;
+    u32 length, rate;
+    EXPECT_EQ(Audio_drvGetTTSData(0, &frame, &length, &rate), -1);
     forHost.playType = 2;
     EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, forHost), 0);
     EXPECT_FALSE(first.ttsActive || second.ttsActive);

@@ -65,9 +65,9 @@ std::vector<i16> test::speakUtterance(u32 hertz, u32 ms)
 
 std::vector<u8> test::mp3Tone(u32 hertz, u32 rate, u32 frames)
 {
-    constexpr u32 frameSamples = 1152 * 2;
+    const u32 frameSamples = (rate < 32000 ? 576 : 1152) * 2;
     auto encoder = board::codecs().makeSoundCoder({board::SoundCodec::Mp3, true, 2, rate});
-    const std::vector<i16> samples = tone(hertz, rate, frames * 1152, 8000, 2);
+    const std::vector<i16> samples = tone(hertz, rate, frames * frameSamples / 2, 8000, 2);
     std::vector<u8> file;
     for (u32 i = 0; i < frames; i++) {
         auto *frame = reinterpret_cast<const u8 *>(&samples[i * frameSamples]);

@@ -53,15 +53,17 @@ bool FilePlayer::create(u32 chan, const FilePlayerKind &kind, std::mutex &lock)
     kind_ = &kind;
     lock_ = &lock;
     dump_ = &(g_stAudioDrvStatus.dnLine[chan].*kind.dump);
-    if (SAL_queCreate(&pullQue_, std::size(nodes_)) != 0) {
+    if (!pullQue_ && SAL_queCreate(&pullQue_, std::size(nodes_)) != 0) {
         LOG_ERROR("SAL_QueCreate pull failed !!!");
         return false;
     }
-    if (SAL_queCreate(&pushQue_, std::size(nodes_)) != 0) {
+    if (!pushQue_ && SAL_queCreate(&pushQue_, std::size(nodes_)) != 0) {
         LOG_ERROR("SAL_QueCreate push failed !!!");
         return false;
     }
     for (Node &node : nodes_) {
+        if (node.buffer)
+            continue;
         node.buffer = static_cast<u8 *>(SAL_memAlloc(pieceMax, kind.memoryTag));
         if (!node.buffer) {
             LOG_ERROR("SAL_memAlloc err !");

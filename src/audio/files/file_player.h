@@ -37,7 +37,7 @@ public:
         u32 session;
     };
 
-    /** Makes the buffers and starts the thread. */
+    /** Makes the buffers, or goes on where a start has failed, then starts the thread. */
     bool create(u32 chan, const FilePlayerKind &kind, std::mutex &lock);
 
     // --- With the lock

@@ -36,7 +36,8 @@ bool PlayBuffer::create(std::mutex &lock, u32 frames, const char *memoryTag)
 {
     lock_ = &lock;
     size_ = frames;
-    frames_ = static_cast<Frame *>(SAL_memAlloc(frames * sizeof(Frame), memoryTag));
+    if (!frames_)
+        frames_ = static_cast<Frame *>(SAL_memAlloc(frames * sizeof(Frame), memoryTag));
     format_ = {AUDIO_DEVICE_RATE, 1};
     return frames_;
 }
@@ -127,9 +128,7 @@ bool PlayBuffer::convertBlock(Frame &frame)
         memcpy(frame, samples, length);
         return true;
     }
-    u32 outLen;
-    return Audio_drvResampleTo16KProc(&resampler_, samples, length, format_.sampleRate, frame,
-                                      &outLen) == 0;
+    return resampleFrame(resampler_, samples, format_.sampleRate, frame) == 0;
 }
 
 // --- Playback ------------------------------------------------------------------------------------

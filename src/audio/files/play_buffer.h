@@ -21,7 +21,7 @@ struct SoundFormat {
 
 class PlayBuffer {
 public:
-    /** False when there is no memory. */
+    /** Gets the memory, unless it is there; false when there is none. */
     bool create(std::mutex &lock, u32 frames, const char *memoryTag);
 
     // --- For the converting thread. `session` is that in which its sound began. Each waits while

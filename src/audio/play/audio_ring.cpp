@@ -253,7 +253,8 @@ void dsp::tellCutOff(u32 chan, const CutOffSound &cutOff)
 bool dsp::createRing(u32 chan)
 {
     Clip &clip = clips[chan];
-    clip.ringBuf = static_cast<u8 *>(SAL_memAlloc(ringBufLen, "AudRing"));
+    if (!clip.ringBuf)
+        clip.ringBuf = static_cast<u8 *>(SAL_memAlloc(ringBufLen, "AudRing"));
     if (!clip.ringBuf)
         LOG_ERROR("SAL_memAlloc err !");
     return clip.ringBuf && clip.decoder.create("AudRing", true);

@@ -14,9 +14,10 @@ bool createDecoder(AUDIO_CODEC_HNDL &decoder, const char *memoryTag, AUDIO_DEC_O
                    bool takesMp3)
 {
     Audio_DrvDecReister(&decoder, owner);
-    decoder.outAddr = static_cast<u8 *>(SAL_memAlloc(AUDIO_DEC_OUT_SIZE, memoryTag));
+    if (!decoder.outAddr)
+        decoder.outAddr = static_cast<u8 *>(SAL_memAlloc(AUDIO_DEC_OUT_SIZE, memoryTag));
     decoder.outSize = AUDIO_DEC_OUT_SIZE;
-    if (takesMp3) {
+    if (takesMp3 && !decoder.workBuf) {
         decoder.workBuf = static_cast<u8 *>(SAL_memAlloc(AUDIO_MP3_WORK_SIZE, memoryTag));
         decoder.workSize = AUDIO_MP3_WORK_SIZE;
     }

@@ -10,7 +10,7 @@
 
 namespace dsp {
 
-/** Gives a decoder its buffers; false when there is no memory. Decoders of talk take no MP3. */
+/** Gives a decoder its buffers, unless it has them; false without memory. Talk takes no MP3. */
 bool createDecoder(AUDIO_CODEC_HNDL &decoder, const char *memoryTag, AUDIO_DEC_OWNER owner,
                    bool takesMp3 = true);
 

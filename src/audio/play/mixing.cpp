@@ -91,12 +91,12 @@ i32 Audio_drvAmerDataProcess(u32 chan, u32 input, const void *data, u32 len, u32
     AUDIO_AMER_CHN &mixer = g_stAudioDrvStatus.stAmer[chan];
     Frame resampled, levelled;
     if (sampleRate != AUDIO_DEVICE_RATE) {
-        if (i32 result = Audio_drvResampleTo16KProc(&resamplers[input], data, len, sampleRate,
-                                                    resampled, &len)) {
+        if (i32 result = dsp::resampleFrame(resamplers[input], data, sampleRate, resampled)) {
             LOG_ERROR("Ring Audio_resampleProc err ret = %d", result);
             return -1;
         }
         data = resampled;
+        len = frameLen;
     }
     mixer.curIdx = input; // the second input has a volume of its own
     if (Audio_drvVolControl(AUDIO_OUT_16K, mixer.mainVolume, data, len, levelled) != 0) {

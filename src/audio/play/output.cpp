@@ -66,9 +66,7 @@ i32 resample(u32 chan, u32 sampleRate, const void *samples, Frame &out)
 {
     if (sampleRate == 8000)
         return Audio_resampleProc(samples, out, AUDIO_RESAMPLE_SPEAKER + chan);
-    u32 outLen;
-    return Audio_drvResampleTo16KProc(&players[chan].resampler, samples,
-                                      dsp::audioFrameBytes(sampleRate), sampleRate, out, &outLen);
+    return dsp::resampleFrame(players[chan].resampler, samples, sampleRate, out);
 }
 
 /** For the factory, which looks at what the equaliser does. */

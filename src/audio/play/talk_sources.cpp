@@ -14,13 +14,13 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 constexpr u32 unitLen = 2 * TALKBACK_FRAME_SIZE; // of coded talk: 40 ms of G.711
-constexpr u32 talkFrameLen = dsp::audioFrameBytes(AUDIO_TALK_RATE);
 constexpr u32 loopReserve = 2; // frames that stay in the ring: the next one may come late
 
 /** Of the playback thread: a decoder, and the unit that it works on. */
 struct Talk {
     dsp::FrameDecoder decoder;
     u32 enType;
+    u32 sampleRate;
     u8 unit[unitLen];
 };
 Talk streamTalk[AUDIO_CHN_MAX];
@@ -30,12 +30,12 @@ Talk sdkTalk[AUDIO_CHN_MAX];
 template <typename ReadUnit>
 i32 getTalk(u32 chan, Talk &talk, void **data, u32 *len, u32 *sampleRate, ReadUnit readUnit)
 {
-    *len = talkFrameLen;
-    *sampleRate = AUDIO_TALK_RATE;
-    while (!(*data = talk.decoder.take(talkFrameLen)))
+    while (!(*data = talk.decoder.take(dsp::audioFrameBytes(talk.sampleRate))))
         if (!readUnit() ||
-            !talk.decoder.decode(chan, talk.enType, talk.unit, unitLen, AUDIO_TALK_RATE))
+            !talk.decoder.decode(chan, talk.enType, talk.unit, unitLen, talk.sampleRate))
             return -1;
+    *len = dsp::audioFrameBytes(talk.sampleRate);
+    *sampleRate = talk.sampleRate;
     return 0;
 }
 
@@ -62,6 +62,8 @@ u32 waitingFrames(const AUDIO_LOOP_RING &ring)
 
 bool dsp::createTalkSources(u32 chan)
 {
+    sdkTalk[chan].sampleRate = AUDIO_TALK_RATE;
+    g_stAudioDrvStatus.dnLine[chan].stAudTbDn.sampleRate = AUDIO_TALK_RATE;
     return sdkTalk[chan].decoder.create("AudioSdkTB", false) &&
            streamTalk[chan].decoder.create("AudTalkBack", false);
 }
@@ -84,6 +86,7 @@ i32 Audio_drvGetTBData(u32 chan, void **data, u32 *len, u32 *sampleRate)
             if (sound.fill < unitLen)
                 return false;
             talk.enType = sound.enType;
+            talk.sampleRate = sound.sampleRate;
             memcpy(talk.unit, sound.data, unitLen);
             dropOldest(sound, unitLen);
         }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "audio/signal/closed_library.h"
 #include "platform/log.h"
@@ -36,6 +37,23 @@ bool isRateAccepted(u32 inRate)
     else
         return true;
     return false;
+}
+
+/** Rates of MP3 files that the library does not take, but these multiples. */
+struct MultipliedRate {
+    u32 sampleRate;
+    u32 factor;
+};
+constexpr MultipliedRate multipliedRates[] = {{11025, 2}, {12000, 4}, {24000, 2}};
+
+/** Puts samples between the given ones, on straight lines. */
+void multiplySamples(std::span<const i16> samples, i32 factor, i16 *out)
+{
+    for (size_t i = 0; i < samples.size(); i++) {
+        const i32 sample = samples[i], next = samples[std::min(i + 1, samples.size() - 1)];
+        for (i32 j = 0; j < factor; j++)
+            *out++ = sample + (next - sample) * j / factor;
+    }
 }
 
 /** Makes the record's instance anew for other rates. */
@@ -144,4 +162,19 @@ i32 Audio_drvResampleTo48KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 in
         return -1;
     }
     return Audio_drvResampleProc(hndl, in, inLen, inRate, 48000, out, outLen);
+}
+
+i32 dsp::resampleFrame(AUDIO_RESAMPLE_HNDL &hndl, const void *frame, u32 sampleRate, void *out)
+{
+    i16 multiplied[AUDIO_FRAME_MAX / sizeof(i16)];
+    auto rate = std::ranges::find(multipliedRates, sampleRate, &MultipliedRate::sampleRate);
+    if (rate != std::end(multipliedRates)) {
+        const size_t count = audioFrameBytes(sampleRate) / sizeof(i16);
+        multiplySamples({static_cast<const i16 *>(frame), count}, rate->factor, multiplied);
+        frame = multiplied;
+        sampleRate *= rate->factor;
+    }
+    u32 outLen;
+    return Audio_drvResampleTo16KProc(&hndl, frame, audioFrameBytes(sampleRate), sampleRate, out,
+                                      &outLen);
 }

@@ -40,3 +40,10 @@ i32 Audio_drvResampleTo16KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 in
 i32 Audio_drvResampleTo48KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, u32 inRate,
                                void *out, u32 *outLen);
 }
+
+namespace dsp {
+
+/** A frame of 40 ms at the device's rate, from any rate that a sound file can have. */
+i32 resampleFrame(AUDIO_RESAMPLE_HNDL &hndl, const void *frame, u32 sampleRate, void *out);
+
+} // namespace dsp

@@ -27,6 +27,7 @@ struct Input {
 
 struct CaptureDevice {
     std::mutex lock; // one starts, stops or fetches at a time
+    u32 dev;         // this and the paths are 0 until they are taken or open
     u32 control;
     u32 inId;
     Input inputs[AUDIO_CHN_MAX];
@@ -37,6 +38,7 @@ struct CaptureDevice {
 CaptureDevice device;
 
 // --- Creation ------------------------------------------------------------------------------------
+// A start after a failed one goes on with the ids and paths that it finds: the SoC has no others.
 
 bool isDeviceSet(const char *parameter, i32 result)
 {
@@ -52,9 +54,11 @@ bool isInputSet(const char *parameter, const Input &input, i32 result)
     return result == 0;
 }
 
-/** Takes the ids of the device and its inputs, and opens its control path. */
+/** Takes the ids of the device and its inputs. */
 bool takeDevice()
 {
+    if (device.dev)
+        return true;
     RESOURCE_PRM unit = {};
     for (Input &input : device.inputs) { // the device is listed once for each
         i32 result = resourceGet(RESOURCE_AUDIO_IN_DEVICE, &unit);
@@ -68,9 +72,15 @@ bool takeDevice()
         device.inId = path.val1;
         input.outId = path.val2;
     }
-    i32 result = hd_audiocap_open(0, unit.dev, &device.control);
+    device.dev = unit.dev;
+    return true;
+}
+
+bool openControl()
+{
+    i32 result = device.control ? 0 : hd_audiocap_open(0, device.dev, &device.control);
     if (result != 0)
-        LOG_ERROR("open acapctrl fail %d ,acapdev 0x%x \r", result, unit.dev);
+        LOG_ERROR("open acapctrl fail %d ,acapdev 0x%x \r", result, device.dev);
     return result == 0;
 }
 
@@ -104,7 +114,7 @@ u32 microphoneSetting()
 
 bool openInput(Input &input, const AUDIO_HAL_PRM &prm)
 {
-    i32 result = hd_audiocap_open(device.inId, input.outId, &input.path);
+    i32 result = input.path ? 0 : hd_audiocap_open(device.inId, input.outId, &input.path);
     if (result != 0) {
         LOG_ERROR("open acappath failed %d ,in 0x%x ,out 0x%x,path 0x%x", result, device.inId,
                   input.outId, input.path);
@@ -172,7 +182,7 @@ bool dsp::createCaptureDevice(const AUDIO_HAL_PRM &prm)
 {
     if (device.buffer) // it stands since a start that has failed later
         return true;
-    if (!takeDevice() || !configureDevice())
+    if (!takeDevice() || !openControl() || !configureDevice())
         return false;
     for (Input &input : device.inputs)
         if (!openInput(input, prm))

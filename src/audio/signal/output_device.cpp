@@ -29,6 +29,7 @@ constexpr u32 startGains[AUDIO_CHN_MAX] = {70, 0};
 
 struct Output {
     std::mutex lock; // one starts, stops or sends at a time
+    u32 dev;         // this and the paths are 0 until they are taken or open
     u32 inId;
     u32 outId;
     u32 control;
@@ -48,6 +49,7 @@ struct Amplifier {
 Amplifier amplifier;
 
 // --- Creation ------------------------------------------------------------------------------------
+// A start after a failed one goes on with the ids, paths and memory that it finds.
 
 bool isDeviceSet(const char *parameter, const Output &output, i32 result)
 {
@@ -63,9 +65,11 @@ i32 checkPath(const char *parameter, u32 path, i32 result)
     return result;
 }
 
-/** Takes the ids of an output device, and opens its control path. */
+/** Takes the ids of an output device. */
 bool takeDevice(Output &output)
 {
+    if (output.dev)
+        return true;
     RESOURCE_PRM unit = {};
     i32 result = resourceGet(RESOURCE_AUDIO_OUT_DEVICE, &unit);
     RESOURCE_PRM path = {.val1 = 0, .val2 = 0, .dev = unit.val1};
@@ -77,9 +81,15 @@ bool takeDevice(Output &output)
     }
     output.inId = path.val1;
     output.outId = path.val2;
-    result = hd_audioout_open(0, unit.dev, &output.control);
+    output.dev = unit.dev;
+    return true;
+}
+
+bool openControl(Output &output)
+{
+    i32 result = output.control ? 0 : hd_audioout_open(0, output.dev, &output.control);
     if (result != 0)
-        LOG_ERROR("open aoutctrl fail %d ,aoutdev 0x%x \r", result, unit.dev);
+        LOG_ERROR("open aoutctrl fail %d ,aoutdev 0x%x \r", result, output.dev);
     return result == 0;
 }
 
@@ -102,14 +112,15 @@ bool configureDevice(const Output &output)
 
 bool openPath(Output &output)
 {
-    i32 result = hd_audioout_open(output.inId, output.outId, &output.path);
+    i32 result = output.path ? 0 : hd_audioout_open(output.inId, output.outId, &output.path);
     if (result != 0) {
         LOG_ERROR("open aoutpath failed %d ,in 0x%x ,out 0x%x,path 0x%x", result, output.inId,
                   output.outId, output.path);
         return false;
     }
     u32 ddr = Cpld_getDdrNum() == 2 ? 1 : 0;
-    if (HAL_memAlloc("Audio_NT", &output.bufferPhyAddr, &output.buffer, bufferSize, ddr) != 0) {
+    if (!output.buffer &&
+        HAL_memAlloc("Audio_NT", &output.bufferPhyAddr, &output.buffer, bufferSize, ddr) != 0) {
         LOG_ERROR("HAL_memAlloc failed !!!");
         return false;
     }
@@ -135,7 +146,8 @@ i32 writeInputRate(const Output &output, u32 sampleRate)
 bool createOutput(u32 chan, const AUDIO_HAL_PRM &prm)
 {
     Output &output = outputs[chan];
-    if (!takeDevice(output) || !configureDevice(output) || !openPath(output))
+    if (!takeDevice(output) || !openControl(output) || !configureDevice(output) ||
+        !openPath(output))
         return false;
     const SOC_AUDIO_FORMAT format = {.sampleRate = dsp::socSampleRate(prm.sampleRate),
                                      .bitWidth = prm.bitWidth == 16 ? 16U : 8U,

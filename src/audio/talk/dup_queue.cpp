@@ -31,8 +31,11 @@ void copyFrame(AUDIO_DUP_FRAME &to, const AUDIO_DUP_FRAME &from)
 i32 Audio_DupQueInit(u32 chan)
 {
     DupQueue &queue = dupQueues[chan];
-    if (SAL_queCreate(&queue.dupFullQue, DupQueue::frameCnt) != 0 ||
-        SAL_queCreate(&queue.dupEmptyQue, DupQueue::frameCnt) != 0)
+    if (!queue.dupFullQue && SAL_queCreate(&queue.dupFullQue, DupQueue::frameCnt) != 0)
+        return -1;
+    if (queue.dupEmptyQue) // a later step of the start has failed
+        return 0;
+    if (SAL_queCreate(&queue.dupEmptyQue, DupQueue::frameCnt) != 0)
         return -1;
     for (u32 i = 0; i < DupQueue::frameCnt; i++)
         SAL_quePut(queue.dupEmptyQue, i, SAL_NO_WAIT);

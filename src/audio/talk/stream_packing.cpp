@@ -63,6 +63,15 @@ bool createPackers(u32 chan, Packers &packers)
     return true;
 }
 
+void giveBack(Packers &packers)
+{
+    for (u32 handle : {packers.psHandle, packers.rtpHandle})
+        if (handle != VENC_NO_PACKER)
+            dsp::closePacker(handle);
+    SAL_allocMemFree(packers.packOutBuf);
+    packers = {};
+}
+
 MUX_IN_DATA_BUFF describe(const dsp::CodedSound &frame, const Packers &packers)
 {
     MUX_IN_DATA_BUFF in = {};
@@ -168,8 +177,13 @@ void Audio_drvFrameMp4Pack(u32 chan, MUX_IN_DATA_BUFF &in)
 i32 Audio_drvPackCreate(u32 chan)
 {
     Packers &packers = channelPackers[chan];
+    if (packers.packOutBuf) // a later step of the start has failed
+        return 0;
     packers.psHandle = packers.rtpHandle = VENC_NO_PACKER;
-    return createPackers(chan, packers) ? 0 : -1;
+    if (createPackers(chan, packers))
+        return 0;
+    giveBack(packers);
+    return -1;
 }
 
 void dsp::packSound(u32 chan, const CodedSound &frame)
