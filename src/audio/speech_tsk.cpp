@@ -38,7 +38,7 @@ void feedVoiceprints()
 {
     static std::mutex lock;
     std::lock_guard guard(lock);
-    Audio_drvSetDvprParam(0, dsp::voiceStatus().isEnabled ? &on : &off);
+    Audio_drvSetDvprParam(0, Audio_DvprGetModeInfo().isEnabled ? &on : &off);
 }
 
 i32 startVoiceprints(i32 (*start)(u32 idx), void *number)

@@ -328,7 +328,7 @@ i32 Audio_DvprGetVersion(DVPR_VERSION *version)
     return 0;
 }
 
-dsp::VoiceStatus dsp::voiceStatus()
+dsp::VoiceStatus Audio_DvprGetModeInfo()
 {
     const VoiceTask task = listener.task();
     return {task != VoiceTask::NONE, u32(task) + (importer.isRunning() ? 3 : 0),

@@ -4,6 +4,17 @@
 #include "board/soc/speech_graphs.h"
 #include "dsp/audio.h"
 
+namespace dsp {
+
+struct VoiceStatus {
+    bool isEnabled;
+    u32 workMode;     // 0 nothing, 1 recognition, 2 enrolment; 3 more while a pack is imported
+    bool isListening; // the engine has sound of the microphone
+    bool isImporting; // and of a pack
+};
+
+} // namespace dsp
+
 extern "C" {
 i32 Audio_DvprSetSupport();
 i32 Audio_DvprCheckSupport(); // 1 for yes, 0 for no
@@ -25,6 +36,8 @@ i32 Audio_DvprGetKeyWord(); // logs that the engine has one, not its digits
 /** Takes 40 ms of 16,000 Hz; without room it drops them at once. */
 i32 Audio_DvprSendData(const void *data, u32 len);
 
+dsp::VoiceStatus Audio_DvprGetModeInfo(); // as it is now
+
 i32 Audio_DvprProcProcess(char *text);
 void Audio_DvprHelpInfo();
 const char *Audio_DvprGetFuncitonList();
@@ -34,14 +47,5 @@ namespace dsp {
 
 /** What the engine says of a voice, from SOC_NODE_SPEECH or SOC_NODE_RECORDING; on its threads. */
 void takeVoiceResult(u32 node, const SOC_VOICE_RESULT &result);
-
-/** For the debug shell. */
-struct VoiceStatus {
-    bool isEnabled;
-    u32 workMode;     // 0 nothing, 1 recognition, 2 enrolment; 3 more while a pack is imported
-    bool isListening; // the engine has sound of the microphone
-    bool isImporting; // and of a pack
-};
-VoiceStatus voiceStatus();
 
 } // namespace dsp

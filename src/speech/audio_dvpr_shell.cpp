@@ -13,7 +13,7 @@ using dsp::withWords;
 
 void Audio_DvprStatusInfo()
 {
-    const dsp::VoiceStatus status = dsp::voiceStatus();
+    const dsp::VoiceStatus status = Audio_DvprGetModeInfo();
     LOG_TABLE("======================== dsp dvpr info ========================\n");
     LOG_TABLE("------------------------ dvpr Graph Attr ----------------------\n");
     LOG_TABLE("| DevIdx | enable | WorkMode | userFlag |\n");

@@ -300,7 +300,7 @@ bool Audio_LasrStopTicks()
     return isRunning;
 }
 
-dsp::RecognitionState dsp::recognitionState()
+dsp::RecognitionState Audio_LasrGetModeInfo()
 {
     std::lock_guard guard(lock);
     return {isRunning, kind, holdClock.isRunning(), !package.isFree()};

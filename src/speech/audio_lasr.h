@@ -3,6 +3,17 @@
 
 #include "dsp/audio.h"
 
+namespace dsp {
+
+struct RecognitionState {
+    bool isRunning;
+    u32 kind; // SOC_SPEECH_KIND
+    bool isWoken;
+    bool isEngineBusy;
+};
+
+} // namespace dsp
+
 extern "C" {
 i32 Audio_kwsSetSupport();
 i32 Audio_lasrSetSupport();
@@ -21,6 +32,8 @@ i32 Audio_SendDataToLasrMod(const void *data, u32 len);
 bool Audio_LasrStartTicks(); // the wake word
 bool Audio_LasrStopTicks();  // a command or a sentence
 
+dsp::RecognitionState Audio_LasrGetModeInfo(); // as it is now
+
 /** Ends the engine for good, for voices as well. */
 i32 Audio_lasrDestory();
 
@@ -28,15 +41,3 @@ i32 Audio_SpeehRecProcProcess(char *text);
 void Audio_SpeehRecHelpInfo();
 const char *Audio_SpeehRecGetFuncitonList();
 }
-
-namespace dsp {
-
-struct RecognitionState {
-    bool isRunning;
-    u32 kind; // SOC_SPEECH_KIND
-    bool isWoken;
-    bool isEngineBusy;
-};
-RecognitionState recognitionState(); // for the debug commands
-
-} // namespace dsp

@@ -13,7 +13,7 @@ using dsp::withWords;
 
 void Audio_SpeehRecStatusInfo()
 {
-    const dsp::RecognitionState state = dsp::recognitionState();
+    const dsp::RecognitionState state = Audio_LasrGetModeInfo();
     LOG_TABLE("\n");
     LOG_TABLE("===================================dsp SpeechRec info "
               "=================================================\n");

@@ -11,22 +11,24 @@
 
 LOG_SOURCE("DSP", "audio_dvpr");
 
+i32 Audio_drvEngProcess(const i16 *samples, u32 num, float *level)
+{
+    constexpr float loudest = 90.309F; // dB above one step
+    if (!samples || !num || !level)
+        return -1;
+    double energy = 0;
+    for (i32 sample : std::span(samples, num))
+        energy += sample * sample;
+    *level = 10 * std::log10(std::max(1.0, energy / num)) - loudest;
+    return 0;
+}
+
 namespace dsp {
 namespace {
 
 constexpr u32 queuedBlocks = 24;
 constexpr i32 blockSamples = SPEECH_BLOCK_BYTES / sizeof(i16);
 static_assert(VoiceRecording::PIECE_BLOCKS * blockSamples == SOC_SPEECH_SAMPLES);
-
-/** 9 for silence to 100 for the loudest sound. */
-u32 levelOf(std::span<const i16> samples)
-{
-    constexpr double loudest = 90.309; // dB above one step
-    double energy = 0;
-    for (i32 sample : samples)
-        energy += sample * sample;
-    return 100 - loudest + 10 * std::log10(std::max(1.0, energy / samples.size()));
-}
 
 } // namespace
 
@@ -135,7 +137,9 @@ void VoiceListener::hear(const SpeechBlock &block)
     recording_.add(block.speech);
     if (recording_.end() % VoiceRecording::PIECE_BLOCKS == 0) {
         const auto piece = recording_.piece(recording_.end() - VoiceRecording::PIECE_BLOCKS);
-        postVoiceEvent(DVPR_EVENT_LEVEL, 0, levelOf(piece));
+        float level = 0;
+        Audio_drvEngProcess(piece.data(), piece.size(), &level);
+        postVoiceEvent(DVPR_EVENT_LEVEL, 0, 100 + level); // hosts show 9 for silence
     }
     switch (holdClock.judge()) {
     case Due::CONFIRM:

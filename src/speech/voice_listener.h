@@ -16,6 +16,11 @@
 #include "speech/voice_pack.h"
 #include "speech/voice_recording.h"
 
+extern "C" {
+/** How loud speech is: 0 dB at most, -90.3 for silence. */
+i32 Audio_drvEngProcess(const i16 *samples, u32 num, float *level);
+}
+
 namespace dsp {
 
 enum class VoiceTask : u32 { NONE, RECOGNISE, ENROL }; // as the status table shows them

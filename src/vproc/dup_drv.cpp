@@ -60,6 +60,18 @@ void freeObject(DUP_MOD_PRM *mod)
     SAL_allocMemFree(mod);
 }
 
+/** Ends the way of an object's pictures to the one behind it. */
+i32 unchain(DUP_MOD_PRM &front)
+{
+    dsp::MutexGuard guard(front.lock);
+    const DUP_BIND_PRM bind = {.bindType = DUP_BIND_OUTPUT};
+    if (Dup_halUnbindChn(&front.hal, chainedChannel, &bind) != 0)
+        return -1;
+    front.outChn[chainedChannel].users = 0;
+    front.ChanBeUsedNum--;
+    return 0;
+}
+
 bool isKnown(u32 idx)
 {
     if (idx < DUP_MAX_OBJ)
@@ -138,6 +150,7 @@ i32 Dup_drvCreateAndBind(u32 idx, u32 srcIdx, const DUP_CREATE_PRM *prm)
         return -1;
     }
     g_stDupModInfo[idx].pstModPrm = mod;
+    mod->source = &front;
     front.outChn[chainedChannel] = {SYSTEM_MOD_ID_DUP, 1};
     front.ChanBeUsedNum++;
     return 0;
@@ -149,11 +162,18 @@ i32 Dup_drvDelete(u32 idx)
         LOG_ERROR("uiIdx = %d!!!", idx);
         return -1;
     }
-    DUP_MOD_PRM *mod = std::exchange(g_stDupModInfo[idx].pstModPrm, nullptr);
+    DUP_MOD_PRM *mod = g_stDupModInfo[idx].pstModPrm;
     if (!mod) {
         LOG_ERROR("!!!");
         return -1;
     }
+    if (mod->ChanBeUsedNum > 0) {
+        LOG_ERROR("Dup Obj %d has %d channels in use !!!", idx, mod->ChanBeUsedNum);
+        return -1;
+    }
+    if (mod->source && unchain(*mod->source) != 0)
+        return -1;
+    g_stDupModInfo[idx].pstModPrm = nullptr;
     freeObject(mod);
     return 0;
 }

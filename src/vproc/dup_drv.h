@@ -18,6 +18,7 @@ struct DUP_MOD_PRM {
     u32 uiObjIdx;
     u32 ChanBeUsedNum;               // out channels in use
     CAPT_CHAN_HANDLE *pstCaptHandle; // NULL for an object behind another one
+    DUP_MOD_PRM *source;             // that other one, else NULL
     SAL_MUTEX *lock;                 // of the channels and their settings, not of pictures
     DUP_OUT_CHN_INFO outChn[DUP_MAX_CHN];
     DUP_HAL_MODULE hal;
@@ -38,6 +39,10 @@ struct DUP_CREATE_PRM {
 extern "C" {
 i32 Dup_drvCreate(u32 idx, const DUP_CREATE_PRM *prm);
 i32 Dup_drvCreateAndBind(u32 idx, u32 srcIdx, const DUP_CREATE_PRM *prm);
+/**
+ * Refused while a channel is in use, also by an object behind this one. Meanwhile nobody may ask
+ * for one.
+ */
 i32 Dup_drvDelete(u32 idx);
 
 const char *Dup_drvModIDTostring(u32 modId);

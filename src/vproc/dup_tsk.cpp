@@ -1,5 +1,9 @@
-// Start of frame distribution, and the host's mirror command.
+// Start of frame distribution, and what other modules ask of its objects as a whole.
 #include "vproc/dup_tsk.h"
+
+#include <algorithm>
+#include <iterator>
+#include <mutex>
 
 #include "capture/camera_abilities.h"
 #include "capture/capt_geometry.h"
@@ -9,6 +13,28 @@
 #include "vproc/dup_drv.h"
 
 LOG_SOURCE("DSP", "dup_tsk");
+
+namespace {
+
+struct LeftChannel {
+    u32 key; // 0: the place is free
+    DUP_CHAN_HANDLE *handle;
+};
+using Row = LeftChannel[10];
+
+std::mutex rowsLock;
+Row rows[2];
+
+/** The first place with a key in its row, or NULL. The caller holds the lock. */
+LeftChannel *findPlace(u32 row, u32 key)
+{
+    if (row >= std::size(rows))
+        return nullptr;
+    auto *place = std::ranges::find(rows[row], key, &LeftChannel::key);
+    return place == std::end(rows[row]) ? nullptr : place;
+}
+
+} // namespace
 
 i32 DUP_tskInit()
 {
@@ -66,6 +92,68 @@ i32 DUP_moduleCreate(u32 idx)
         return -1;
     }
     return 0;
+}
+
+DSP_TSK_ID DUP_moduleGetHandle(u32 idx)
+{
+    const bool isThere = idx < DUP_MAX_OBJ && dsp::dupObject(idx).pstModPrm;
+    return isThere ? System_commonMakeTskID(SYSTEM_MOD_ID_DUP, idx) : 0;
+}
+
+i32 DUP_moduleDelete(DSP_TSK_ID id)
+{
+    if (System_commonGetModID(id) != SYSTEM_MOD_ID_DUP) {
+        LOG_ERROR("Is Not Dup Mod, %x !!!", id);
+        return -1;
+    }
+    u32 idx = System_commonGetModChn(id);
+    if (!DUP_moduleGetHandle(idx)) {
+        LOG_ERROR("Dup Obj %d(Handle %x) is not Inited !!!", idx, id);
+        return -1;
+    }
+    if (Dup_drvDelete(idx) != 0) {
+        LOG_ERROR("uiObjIdx %d Dup Tsk Delete Drv Failed !!!", idx);
+        return -1;
+    }
+    return 0;
+}
+
+i32 DUP_tskSetDupHandle(u32 row, u32 key, DUP_CHAN_HANDLE *handle)
+{
+    if (!handle) {
+        LOG_ERROR("stDupHandle null !!!");
+        return -1;
+    }
+    std::lock_guard guard(rowsLock);
+    LeftChannel *place = key ? findPlace(row, 0) : nullptr;
+    if (!place)
+        return -1;
+    *place = {key, handle};
+    return 0;
+}
+
+i32 DUP_tskGetDupHandle(u32 row, u32 key, DUP_CHAN_HANDLE **pHandle)
+{
+    if (!pHandle) {
+        LOG_ERROR("stDupHandle null !!!");
+        return -1;
+    }
+    std::lock_guard guard(rowsLock);
+    const LeftChannel *place = key ? findPlace(row, key) : nullptr;
+    if (!place)
+        return -1;
+    *pHandle = place->handle;
+    return 0;
+}
+
+void DUP_tskPrintDupHandle()
+{
+    std::lock_guard guard(rowsLock);
+    for (const Row &row : rows) {
+        for (const auto &[key, handle] : row)
+            LOG_INFO("%d %p\t", key, static_cast<void *>(handle));
+        LOG_INFO(" ");
+    }
 }
 
 i32 DUP_setInMirror(u32 idx, u32 mirror)

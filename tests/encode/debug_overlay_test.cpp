@@ -236,6 +236,12 @@ TEST(DebugOverlayText, LaysOutWhatItGets)
     put(textOf(8, "signed", "white"));
     EXPECT_TRUE(waitUntil([&] { return host.lineAt(x, y + 48, 0xFFFFFFFF) == "signed:white"; }));
 
+    // A larger line moves those below it down.
+    gstOsdChnInfo.regions[8]->lines[0].scaleKind = FBOSD_SCALE_3;
+    EXPECT_TRUE(waitUntil([&] { return host.lineAt(x, y + 48) == "a name that is longer:2"; }));
+    for (u32 i = 0; i < 24; i++)
+        EXPECT_EQ(host.at(x + i, y + 47) == black, ('a' << i / 3 & 0x80) != 0) << i;
+
     // A picture lies in the lower left corner and stays there, also where text would reach it.
     const std::vector<u32> pixels(40 * 20, 0xFF123456);
     FBOSD_DATA_ENTRY picture =

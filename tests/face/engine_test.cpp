@@ -534,6 +534,21 @@ TEST(FacePictures, NobodyInherits)
     EXPECT_NEAR(told[0].result.face.rect.x, firstRect.x, 0.01);
     EXPECT_EQ(told[0].result.faceScore, 0.99F);
 
+    // Another node's results have other ids.
+    QRN_INPUT_PACKAGE package = {};
+    package.procType = DFR_PROC_PICTURE;
+    board::Output output(package);
+    output.add<SOC_FACE_FEATURE>(SOC_DATA_FEATURE).length = 3;
+    output.add<SOC_FACE_FEATURE>(SOC_DATA_FEATURE_2).length = 4;
+    output.add<SOC_FACE_LANDMARKS>(SOC_DATA_LANDMARKS_2).count[0] = 1;
+    output.add<SOC_FACE_QUALITIES>(SOC_DATA_QUALITY_2).faces[0][0].face_score = 0.5F;
+    output.add<SOC_FACE_ATTRIBUTES>(SOC_DATA_ATTRIBUTES_2).faces[0].words[0] = 7;
+    EXPECT_EQ(DfrHal_engCallback(SOC_NODE_PICTURE_2, 0, &output, 0, 0, 0), 0);
+    ASSERT_EQ(told.size(), 2U);
+    EXPECT_EQ(told[1].result.featureLen, 4U);
+    EXPECT_EQ(told[1].result.faceScore, 0.5F);
+    EXPECT_EQ(buf.attribute.words[0], 7U);
+
     u32 distance = 0;
     const SAL_VideoPoint eyes[5] = {{0.3F, 0.4F}, {0.7F, 0.4F}};
     EXPECT_EQ(Dfr_ImageEyeDist(eyes, 352, 432, &distance), 0);

@@ -258,7 +258,7 @@ TEST(EngineRecognition, EndsWithTheEngine)
     EngineBoard board(108);
     ASSERT_EQ(Audio_LasrStart(), 0);
     EXPECT_EQ(Audio_lasrDestory(), 0);
-    EXPECT_FALSE(dsp::recognitionState().isRunning);
+    EXPECT_FALSE(Audio_LasrGetModeInfo().isRunning);
     EXPECT_EQ(Audio_LasrStart(), -1);
 }
 
@@ -342,14 +342,14 @@ TEST(EngineRecognition, KeepsWhatTheShellWants)
 
     // Sentences are kept, not told; their intent ends the wait.
     answer(SOC_SPEECH_WAKE_WORD, [](SOC_SPEECH_RESULT &result) { result.word = {0, -20}; });
-    EXPECT_TRUE(dsp::recognitionState().isWoken);
+    EXPECT_TRUE(Audio_LasrGetModeInfo().isWoken);
     answer(SOC_SPEECH_SENTENCE, [](SOC_SPEECH_RESULT &result) {
         strcpy(result.sentence.lasr_out, "call the lift");
         result.sentence.hasIntent = 1;
         result.sentence.true_num_slots = 1;
         result.sentence.slots[0] = {11, "lift"};
     });
-    EXPECT_FALSE(dsp::recognitionState().isWoken);
+    EXPECT_FALSE(Audio_LasrGetModeInfo().isWoken);
     EXPECT_EQ(board.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).size(), 1u);
     EXPECT_EQ(readDump("Audio_LASR_Callback.txt"),
               "Lasr_out: call the lift \ntslot_types: 11, slots: lift\n");

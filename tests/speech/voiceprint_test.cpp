@@ -191,7 +191,7 @@ void offer(Samples sound)
             EXPECT_EQ(Audio_DvprSendData(&sound[i + block * blockSamples], 1280), 0);
         ASSERT_TRUE(waitUntil([=] {
             return board::callCount("QRN_InputData_V2 1") > before &&
-                   !dsp::voiceStatus().isListening;
+                   !Audio_DvprGetModeInfo().isListening;
         }));
     }
 }
@@ -516,17 +516,17 @@ TEST(Voiceprint, IsHeardWhileAnImportHangs)
     for (u32 i = 0; i < 2; i++) { // the second import finds the engine busy
         auto import =
             std::async(std::launch::async, [&] { return Audio_DvprImportDataRegist(&prm); });
-        ASSERT_TRUE(waitUntil([] { return hangs && dsp::voiceStatus().workMode == 3; }));
+        ASSERT_TRUE(waitUntil([] { return hangs && Audio_DvprGetModeInfo().workMode == 3; }));
         ASSERT_EQ(Audio_DvprStartRecognize(i), 0);
-        EXPECT_EQ(dsp::voiceStatus().workMode, 4u);
+        EXPECT_EQ(Audio_DvprGetModeInfo().workMode, 4u);
         offer(speak(bert, {1000}));
         EXPECT_EQ(nextVoice().info.event, DVPR_EVENT_RECOGNIZED);
         EXPECT_EQ(Audio_DvprStopRecognize(), 0);
-        EXPECT_EQ(dsp::voiceStatus().workMode, 3u);
+        EXPECT_EQ(Audio_DvprGetModeInfo().workMode, 3u);
         board::advanceClock(10'100);
         EXPECT_EQ(import.get(), 0);
         EXPECT_EQ(nextVoice().info.event, DVPR_EVENT_IMPORT_FAILED);
-        EXPECT_EQ(dsp::voiceStatus().workMode, 0u);
+        EXPECT_EQ(Audio_DvprGetModeInfo().workMode, 0u);
     }
     isHung = false;
     isHung.notify_all();
@@ -545,7 +545,7 @@ TEST(Voiceprint, GoesOnAfterFailures)
     const u32 heap = SAL_memTotalLen();
     board::failNext("QRN_SetConfig_V2");
     EXPECT_EQ(Audio_DvprStartRegist(0), -1);
-    EXPECT_EQ(dsp::voiceStatus().workMode, 0u);
+    EXPECT_EQ(Audio_DvprGetModeInfo().workMode, 0u);
     ASSERT_EQ(Audio_DvprStartRegist(0), 0);
     EXPECT_EQ(SAL_memTotalLen(), heap);
 

@@ -1,6 +1,7 @@
 // Pictures of the cameras as their consumers get them.
 #include <array>
 #include <atomic>
+#include <filesystem>
 #include <memory>
 #include <span>
 #include <string>
@@ -18,8 +19,10 @@
 #include "tests/support/test_frame.h"
 #include "tests/support/test_host.h"
 #include "tests/vproc/consumer.h"
+#include "vproc/dup_dump.h"
 #include "vproc/dup_hal.h"
 #include "vproc/dup_shell.h"
+#include "vproc/dup_tsk.h"
 
 namespace {
 
@@ -214,6 +217,50 @@ TEST(Dup, ConsumersOfTurnedCamerasGetTheObjectBehind)
         {2, face, 1, 0, -1},  {0, motion, 4, 0, 3},
     };
     checkAsks(asks);
+}
+
+TEST(Dup, ObjectsGoWhenNobodyHasAChannel)
+{
+    ASSERT_EQ(TestHost(turningBoard).start(), 0);
+    const DSP_TSK_ID front = DUP_moduleGetHandle(0), rear = DUP_moduleGetHandle(1);
+    EXPECT_EQ(rear, 0xAB080100);
+    EXPECT_EQ(DUP_moduleGetHandle(4), 0U);
+    {
+        Consumer consumer(0);
+        EXPECT_EQ(DUP_moduleDelete(rear), -1);
+    }
+    EXPECT_EQ(DUP_moduleDelete(front), -1) << "it feeds the one behind";
+    EXPECT_EQ(DUP_moduleDelete(rear), 0);
+    EXPECT_EQ(DUP_moduleDelete(rear), -1);
+    EXPECT_EQ(DUP_moduleDelete(front), 0);
+    EXPECT_EQ(Consumer(0).result, -1);
+    EXPECT_EQ(Consumer(1).result, 0);
+    EXPECT_EQ(DUP_moduleDelete(System_commonMakeTskID(SYSTEM_MOD_ID_CAPT, 2)), -1);
+}
+
+TEST(Dup, ModulesLeaveChannelsForOneAnother)
+{
+    DUP_CHAN_HANDLE channels[10] = {}, *found = nullptr;
+    for (u32 i = 0; i < 10; i++)
+        EXPECT_EQ(DUP_tskSetDupHandle(1, 100 + i, &channels[i]), 0);
+    EXPECT_EQ(DUP_tskSetDupHandle(1, 110, channels), -1) << "the row is full";
+    EXPECT_EQ(DUP_tskGetDupHandle(1, 109, &found), 0);
+    EXPECT_EQ(found, &channels[9]);
+    for (auto [row, key] : {std::array{0U, 109U}, {1, 110}, {2, 109}, {0, 0}})
+        EXPECT_EQ(DUP_tskGetDupHandle(row, key, &found), -1) << row << ' ' << key;
+    EXPECT_EQ(DUP_tskSetDupHandle(0, 0, channels), -1);
+    EXPECT_EQ(DUP_tskSetDupHandle(0, 1, nullptr), -1);
+}
+
+TEST(Dup, PicturesCanBeSaved)
+{
+    startCameras(turningBoard);
+    std::filesystem::create_directories(board::machinePath("/mnt/sd"));
+    for (u32 i = 0; i < 2; i++) // the second call begins a new file
+        ASSERT_EQ(DUP_drvGetYUVfromDup(1), 0);
+    EXPECT_EQ(std::filesystem::file_size(board::machinePath("/mnt/sd/dumpFromDup_chan_1.yuv")),
+              10U * 1920 * 1080 * 3 / 2);
+    EXPECT_EQ(DUP_drvGetYUVfromDup(3), -1);
 }
 
 TEST(Dup, StatusShowsWhoHasWhichChannel)

@@ -165,6 +165,14 @@ i32 SetInfoToChar(FBOSD_REGION_CTRL *region, u32 line, const FBOSD_DATA_ENTRY *e
     return 0;
 }
 
+void SetDrawFuncType(FBOSD_LINE *line)
+{
+    constexpr OSD_SCALER<u32> scalers[] = {DrawARGBCharH1V1, DrawARGBCharH2V2, DrawARGBCharH3V3};
+    const u32 kind = line->scaleKind;
+    line->scale = kind < std::size(scalers) ? kind + 1 : 1;
+    line->draw = scalers[line->scale - 1];
+}
+
 void SetOsdlinePos(FBOSD_CHN_INFO *ctrl, u32 region, const FBOSD_CANVAS &canvas)
 {
     FBOSD_REGION_CTRL &own = *ctrl->regions[region];
@@ -180,29 +188,39 @@ void SetOsdlinePos(FBOSD_CHN_INFO *ctrl, u32 region, const FBOSD_CANVAS &canvas)
         }
     }
     own.width = std::min(regionWidth, canvas.width - std::min(own.x, canvas.width));
-    own.height = std::min((own.lineCount + 1) * OSD_GLYPH_HEIGHT,
-                          canvas.height - std::min(own.y, canvas.height));
-    own.shownCount = std::min(own.lineCount, own.height / OSD_GLYPH_HEIGHT);
+    const u32 room = canvas.height - std::min(own.y, canvas.height);
+    u32 height = 0;
+    own.shownCount = 0;
+    for (FBOSD_LINE &line : std::span(own.lines, own.lineCount)) {
+        SetDrawFuncType(&line);
+        line.top = height;
+        height += OSD_GLYPH_HEIGHT * line.scale;
+        own.shownCount += height <= room;
+    }
+    own.height = std::min(height + OSD_GLYPH_HEIGHT, room);
 }
 
 i32 DrawCharOnFb(const FBOSD_CHN_INFO *ctrl, u32 region, u32 line, const FBOSD_CANVAS &canvas)
 {
     const FBOSD_REGION_CTRL &own = *ctrl->regions[region];
     const FBOSD_PICTURE &picture = ctrl->picture;
-    const u32 y = own.y + line * OSD_GLYPH_HEIGHT;
-    const bool reachesPicture = y + OSD_GLYPH_HEIGHT > canvas.height - picture.height;
+    const FBOSD_LINE &text = own.lines[line];
+    const u32 height = OSD_GLYPH_HEIGHT * text.scale;
+    const u32 y = own.y + text.top;
+    const bool reachesPicture = y + height > canvas.height - picture.height;
     u32 x = own.x;
-    for (const FBOSD_CHAR &each : std::span(own.lines[line].chars, own.lines[line].charCount)) {
-        if (x + each.width > own.x + own.width)
+    for (const FBOSD_CHAR &each : std::span(text.chars, text.charCount)) {
+        const u32 width = each.width * text.scale;
+        if (x + width > own.x + own.width)
             break;
         if (!each.glyph) {
-            LOG_ERROR("DrawCharOnFb char(%d) pFont is err", i32(&each - own.lines[line].chars));
+            LOG_ERROR("DrawCharOnFb char(%d) pFont is err", i32(&each - text.chars));
             return -1;
         }
         if (!reachesPicture || x >= picture.width)
-            DrawARGBCharH1V1(each.glyph, canvas.pixels + y * canvas.width + x, each.width,
-                             OSD_GLYPH_HEIGHT, canvas.width, each.colour);
-        x += each.width;
+            text.draw(each.glyph, canvas.pixels + y * canvas.width + x, width, height, canvas.width,
+                      each.colour);
+        x += width;
     }
     return 0;
 }

@@ -67,10 +67,17 @@ struct FBOSD_CHAR {
     u32 colour; // ARGB
 };
 
+/** How large a line is: a pixel of a glyph becomes a square of so many pixels. */
+enum FBOSD_SCALE : u32 { FBOSD_SCALE_1, FBOSD_SCALE_2, FBOSD_SCALE_3 };
+
 struct FBOSD_LINE {
     u32 line; // as in its entries, like the next two
     char name[FBOSD_TEXT_LEN];
     u32 dataType;
+    std::atomic<u32> scaleKind; // FBOSD_SCALE; may be changed at any time
+    u32 scale;                  // 1 to 3, with `draw` from scaleKind when the line is placed
+    OSD_SCALER<u32> draw;
+    u32 top; // below the region's upper edge
     u32 charCount;
     FBOSD_CHAR chars[120]; // a name, a colon and the text of four values are 95 at most
 };
@@ -122,6 +129,7 @@ i32 FbOsdRegionInit(FBOSD_CHN_INFO *ctrl); // the title lines
 
 i32 GetOsdLineIndex(FBOSD_REGION_CTRL *region, const FBOSD_DATA_ENTRY *entry);
 i32 SetInfoToChar(FBOSD_REGION_CTRL *region, u32 line, const FBOSD_DATA_ENTRY *entry);
+void SetDrawFuncType(FBOSD_LINE *line);
 void SetOsdlinePos(FBOSD_CHN_INFO *ctrl, u32 region, const FBOSD_CANVAS &canvas);
 i32 DrawCharOnFb(const FBOSD_CHN_INFO *ctrl, u32 region, u32 line, const FBOSD_CANVAS &canvas);
 void DrawImgOnFb(FBOSD_CHN_INFO *ctrl, const FBOSD_CANVAS &canvas);

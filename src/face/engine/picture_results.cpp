@@ -12,11 +12,21 @@ namespace {
 
 using dsp::EngineAnswer;
 
-void takeFace(const EngineAnswer &answer, BmBufInfo &buf)
+/** The ids under which a node gives what it knows of a picture. */
+struct PictureData {
+    SOC_FACE_DATA detection, landmarks, quality, feature, attributes;
+};
+constexpr PictureData pictureData = {SOC_DATA_DETECTION, SOC_DATA_LANDMARKS, SOC_DATA_QUALITY,
+                                     SOC_DATA_FEATURE, SOC_DATA_ATTRIBUTES};
+constexpr PictureData pictureData2 = {SOC_DATA_DETECTION_2, SOC_DATA_LANDMARKS_2,
+                                      SOC_DATA_QUALITY_2, SOC_DATA_FEATURE_2,
+                                      SOC_DATA_ATTRIBUTES_2};
+
+void takeFace(const EngineAnswer &answer, const PictureData &data, BmBufInfo &buf)
 {
     DFR_ENG_RESULT &result = answer.slot.result;
     buf.engcb = DFR_STEP_PICTURE_LANDMARKS;
-    if (const auto *landmarks = answer.find<SOC_FACE_LANDMARKS>(SOC_DATA_LANDMARKS)) {
+    if (const auto *landmarks = answer.find<SOC_FACE_LANDMARKS>(data.landmarks)) {
         result.faceNum = landmarks->count[0];
         DfrHal_landmarkTrans(&result.face, &landmarks->faces[0][0]);
         if (answer.isLogged())
@@ -24,7 +34,7 @@ void takeFace(const EngineAnswer &answer, BmBufInfo &buf)
                      answer.status, answer.slot.package.procType);
     }
     buf.engcb = DFR_STEP_PICTURE_QUALITY;
-    if (const auto *qualities = answer.find<SOC_FACE_QUALITIES>(SOC_DATA_QUALITY)) {
+    if (const auto *qualities = answer.find<SOC_FACE_QUALITIES>(data.quality)) {
         const SOC_FACE_QUALITY &quality = qualities->faces[0][0];
         result.pitch = quality.pose_pitch;
         result.yaw = quality.pose_yaw;
@@ -33,7 +43,7 @@ void takeFace(const EngineAnswer &answer, BmBufInfo &buf)
         dsp::logQuality(answer, *qualities);
     }
     buf.engcb = DFR_STEP_PICTURE_ATTRIBUTES;
-    if (const auto *attributes = answer.find<SOC_FACE_ATTRIBUTES>(SOC_DATA_ATTRIBUTES)) {
+    if (const auto *attributes = answer.find<SOC_FACE_ATTRIBUTES>(data.attributes)) {
         buf.attribute = attributes->faces[0];
         if (answer.isLogged())
             dsp::logAttributes(*attributes);
@@ -49,17 +59,18 @@ i32 takePicture(const EngineAnswer &answer)
     DfrHalProcSlot &slot = answer.slot;
     DFR_ENG_RESULT &result = slot.result;
     auto &buf = static_cast<BmBufInfo &>(*slot.buffer);
+    const PictureData &data = answer.node == SOC_NODE_PICTURE_2 ? pictureData2 : pictureData;
     result.status = answer.status;
-    takeFace(answer, buf);
+    takeFace(answer, data, buf);
 
     buf.engcb = DFR_STEP_PICTURE_FEATURE;
-    if (const auto *feature = answer.find<SOC_FACE_FEATURE>(SOC_DATA_FEATURE)) {
+    if (const auto *feature = answer.find<SOC_FACE_FEATURE>(data.feature)) {
         result.featureLen = takeModel(*feature, result.feature);
         LOG_DEBUG("[CALLBACK(%d)]: image feature finish, ret 0x%x, i = %d", answer.node,
                   answer.status, slot.package.procType);
     }
     buf.engcb = DFR_STEP_PICTURE_DETECTION;
-    if (const auto *detection = answer.find<SOC_FACE_DETECTION>(SOC_DATA_DETECTION)) {
+    if (const auto *detection = answer.find<SOC_FACE_DETECTION>(data.detection)) {
         result.faceNum = detection->count[0];
         result.face.rect = detection->pictures[0].faces[0].rect;
         LOG_DEBUG("[CALLBACK(%d)]: detect error, ret 0x%x,  i = %d", answer.node, answer.status,

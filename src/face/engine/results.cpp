@@ -110,6 +110,7 @@ constexpr AnswerRow answerTable[] = {
     {DFR_PROC_LIVE, SOC_NODE_QUALITY, dsp::takeLandmarks},
     {DFR_PROC_FEATURE, SOC_NODE_FEATURE, takeFeature},
     {DFR_PROC_PICTURE, SOC_NODE_PICTURE, dsp::takePicture},
+    {DFR_PROC_PICTURE, SOC_NODE_PICTURE_2, dsp::takePicture},
     {DFR_PROC_HELMET, SOC_NODE_HELMET, takeHelmet},
     {DFR_PROC_PICTURE_HELMET, SOC_NODE_HELMET, takeHelmet},
     {DFR_PROC_CODE, SOC_NODE_CODE, dsp::takeCodes},
