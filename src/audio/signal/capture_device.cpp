@@ -27,6 +27,7 @@ struct Input {
 
 struct CaptureDevice {
     std::mutex lock; // one starts, stops or fetches at a time
+    u32 id;
     u32 control;
     u32 inId;
     Input inputs[AUDIO_CHN_MAX];
@@ -52,11 +53,14 @@ bool isInputSet(const char *parameter, const Input &input, i32 result)
     return result == 0;
 }
 
-/** Takes the ids of the device and its inputs, and opens its control path. */
+/** Takes the ids of the device and its inputs, which never come back, and opens its control path.
+ */
 bool takeDevice()
 {
-    RESOURCE_PRM unit = {};
     for (Input &input : device.inputs) { // the device is listed once for each
+        if (input.outId)                 // since a start that has failed
+            continue;
+        RESOURCE_PRM unit = {};
         i32 result = resourceGet(RESOURCE_AUDIO_IN_DEVICE, &unit);
         RESOURCE_PRM path = {.val1 = 0, .val2 = 0, .dev = unit.val1};
         if (result == 0)
@@ -65,12 +69,13 @@ bool takeDevice()
             LOG_ERROR("get resource fail, ret 0x%x \r", result);
             return false;
         }
+        device.id = unit.dev;
         device.inId = path.val1;
         input.outId = path.val2;
     }
-    i32 result = hd_audiocap_open(0, unit.dev, &device.control);
+    i32 result = hd_audiocap_open(0, device.id, &device.control);
     if (result != 0)
-        LOG_ERROR("open acapctrl fail %d ,acapdev 0x%x \r", result, unit.dev);
+        LOG_ERROR("open acapctrl fail %d ,acapdev 0x%x \r", result, device.id);
     return result == 0;
 }
 
