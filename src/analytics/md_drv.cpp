@@ -223,8 +223,8 @@ i32 Md_drvInit()
     std::destroy_at(&ctrl);
     std::construct_at(&ctrl);
     for (u32 chan = 0; chan < MD_CHN_MAX; chan++) {
-        SAL_mutexCreate(SAL_MUTEX_NORMAL, &ctrl.dev[chan].prmLock);
-        if (ZorMd_drvFrmDemuxCreate(chan) != 0) {
+        if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &ctrl.dev[chan].prmLock) != 0 ||
+            ZorMd_drvFrmDemuxCreate(chan) != 0) {
             LOG_ERROR("ZorMd_drvFrmDemuxCreate failed.");
             return -1;
         }

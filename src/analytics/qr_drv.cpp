@@ -145,7 +145,8 @@ i32 Qr_drvInit()
         dev.size[QR_SRC_VISIBLE] = usesEngine ? DFR_SIZE{1280, 1024} : DFR_SIZE{576, 576};
         if (SystemPrm_isDevSupportUsbCam() == 0)
             dev.size[QR_SRC_USB] = {1600, 1200};
-        SAL_mutexCreate(SAL_MUTEX_NORMAL, &dev.lock);
+        if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &dev.lock) != 0)
+            return -1;
     }
     return 0;
 }

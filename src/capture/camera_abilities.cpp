@@ -149,35 +149,36 @@ constexpr TuningFiles tuningFiles[] = {
 constexpr const char *fusionDirectory = "/home/config/isp/imx307_nt/";
 constexpr const char *fusionFile = "isp_imx307_%d_HG.cfg";
 
-void setPath(u32 chan, VI_ABILITY id, const std::string &path)
+i32 setPath(u32 chan, VI_ABILITY id, const std::string &path)
 {
     char value[VI_PATH_SIZE] = {};
     dsp::copyText(value, path.c_str());
-    VI_COMMON_SetAbility(chan, id, value, sizeof(value), VI_DATA_STRING);
+    return VI_COMMON_SetAbility(chan, id, value, sizeof(value), VI_DATA_STRING);
 }
 
 /** Stores where a tuning file is installed and where the ISP reads it. */
-void setTuningFile(u32 chan, VI_ABILITY localId, VI_ABILITY readId, const char *directory,
-                   const char *fileFormat)
+i32 setTuningFile(u32 chan, VI_ABILITY localId, VI_ABILITY readId, const char *directory,
+                  const char *fileFormat)
 {
     char file[VI_PATH_SIZE];
     snprintf(file, sizeof(file), fileFormat, chan);
-    setPath(chan, localId, std::string(directory) + file);
-    setPath(chan, readId, std::string(readDirectory) + file);
+    i32 result = setPath(chan, localId, std::string(directory) + file);
+    return result | setPath(chan, readId, std::string(readDirectory) + file);
 }
 
 // --- The steps of start-up ---------------------------------------------------------------------
 
-void setNumber(u32 chan, VI_ABILITY id, u32 value)
+i32 setNumber(u32 chan, VI_ABILITY id, u32 value)
 {
-    VI_COMMON_SetAbility(chan, id, &value, sizeof(value), VI_DATA_INT);
+    return VI_COMMON_SetAbility(chan, id, &value, sizeof(value), VI_DATA_INT);
 }
 
-void setBoardAbilities(u32 boardType)
+i32 setBoardAbilities(u32 boardType)
 {
     for (const AbilityDefault &ability : abilityDefaults)
         for (u32 chan = 0; chan < VI_CHN_MAX; chan++)
-            setNumber(chan, ability.id, ability.values[chan]);
+            if (setNumber(chan, ability.id, ability.values[chan]) != 0)
+                return -1;
 
     Sensors sensors = sensorsOf(boardType);
     setNumber(0, VI_SENSOR_ID, sensors.visible);
@@ -192,6 +193,7 @@ void setBoardAbilities(u32 boardType)
     if (BoardTypeParse_ViMirror() == 1)
         for (u32 chan : {0, 1})
             setNumber(chan, VI_MIRROR_TYPE, VI_MIRROR_BOTH);
+    return 0;
 }
 
 /** Lets the infrared light run from the frame-sync input where light and sensor can do it. */
@@ -261,6 +263,10 @@ i32 VI_COMMON_AbilityCheck()
 
 i32 VI_COMMON_Init()
 {
+    for (auto &abilities : g_stViCommonCtrl.abilities)
+        for (VI_ABILITY_INFO &entry : abilities)
+            if (entry.data) // since a start that has failed
+                SAL_allocMemFree(entry.data);
     g_stViCommonCtrl = {};
     u32 deviceCount = SystemPrm_getDspInitPara()->uiViChn;
     if (deviceCount > VI_CHN_MAX) {
@@ -271,7 +277,8 @@ i32 VI_COMMON_Init()
     g_stViCommonCtrl.chanNum = hasUsbCamera ? 2 : deviceCount;
 
     u32 boardType = SystemPrm_getDevBoardType();
-    setBoardAbilities(boardType);
+    if (setBoardAbilities(boardType) != 0)
+        return -1;
     if (VI_COMMON_FsinInit(boardType) != 0) {
         LOG_ERROR("VI_COMMON_FsinInit err !");
         return -1;
@@ -426,25 +433,26 @@ i32 VI_COMMON_GetSensorType()
 i32 VI_COMMON_IspCfgDirInit()
 {
     VI_COMMON_J3IspCfgDirInit();
+    i32 result = 0;
     for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
         u32 sensor = dsp::viAbility(chan, VI_SENSOR_ID);
         auto files = std::ranges::find(tuningFiles, sensor, &TuningFiles::sensor);
         if (files == std::end(tuningFiles)) {
             for (VI_ABILITY id : {VI_ISP_LINEAR_LOCAL_DIR, VI_ISP_LINEAR_READ_DIR,
                                   VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR})
-                setPath(chan, id, "");
+                result |= setPath(chan, id, "");
             continue;
         }
-        setTuningFile(chan, VI_ISP_LINEAR_LOCAL_DIR, VI_ISP_LINEAR_READ_DIR, files->directory,
-                      files->linear);
-        setTuningFile(chan, VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR, files->directory,
-                      files->shdr);
+        result |= setTuningFile(chan, VI_ISP_LINEAR_LOCAL_DIR, VI_ISP_LINEAR_READ_DIR,
+                                files->directory, files->linear);
+        result |= setTuningFile(chan, VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR, files->directory,
+                                files->shdr);
         bool hasFusionFiles = sensor == VI_SENSOR_IMX307 || sensor == VI_SENSOR_OS02H10;
         if (hasFusionFiles && dsp::viAbility(chan, VI_IS_SUPPORT_EIF) == 1)
-            setTuningFile(chan, VI_ISP_HG_LOCAL_DIR, VI_ISP_HG_READ_DIR, fusionDirectory,
-                          fusionFile);
+            result |= setTuningFile(chan, VI_ISP_HG_LOCAL_DIR, VI_ISP_HG_READ_DIR, fusionDirectory,
+                                    fusionFile);
     }
-    return 0;
+    return result;
 }
 
 i32 VI_COMMON_SensorInit()

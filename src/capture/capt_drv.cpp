@@ -90,12 +90,12 @@ i32 Capt_drvInit()
         info.width = pictureWidth;
         info.height = pictureHeight;
         info.offsetWindow = {0, 0, pictureWidth, pictureHeight};
-        SAL_mutexCreate(SAL_MUTEX_NORMAL, &info.lock);
+        if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &info.lock) != 0)
+            return -1;
     }
     dsp::initCaptureGeometry();
-    SAL_thrCreate(&g_stCaptDrvCtrl.detectThread, Capt_drvVideoDetectThr, dsp::middlePriority(), 0,
-                  nullptr);
-    return 0;
+    return SAL_thrCreate(&g_stCaptDrvCtrl.detectThread, Capt_drvVideoDetectThr,
+                         dsp::middlePriority(), 0, nullptr);
 }
 
 i32 Capt_drvDeInit()

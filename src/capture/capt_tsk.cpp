@@ -21,7 +21,7 @@ struct CAPT_OBJ_PRM {
     u32 uiOutPort;
     u32 isUsbCam;
     JDEC_CHAN *usbCamHandle;
-    std::atomic<u32> isOutCreated; // also when the handle could not be made
+    std::atomic<u32> isOutCreated;
     CAPT_CHAN_HANDLE *handle;
     DSP_TSK_ID taskId; // 0 for the USB camera
 };
@@ -68,11 +68,11 @@ i32 Capt_tskInit()
         LOG_ERROR("Capt has its cameras already !!!");
         return -1;
     }
-    if (count > CAPT_MAX_OBJ - g_stCaptTskCtrl.objCount) {
+    if (count > CAPT_MAX_OBJ) {
         LOG_ERROR("uiIdx %d larger than CAPT_MAX_OBJ!!!", count);
         return -1;
     }
-    for (u32 i = 0; i < count; i++) {
+    while (g_stCaptTskCtrl.objCount < count) { // a start that failed has left some
         LOG_INFO("1.Capt tsk create start !!!");
         auto *obj = dsp::allocRecord<CAPT_OBJ_PRM>("Capt");
         if (!obj) {
@@ -114,6 +114,8 @@ i32 CAPT_moduleCreate(u32 idx)
         LOG_ERROR("!!!");
         return -1;
     }
+    if (obj->uiOutPort) // since a start that failed later
+        return 0;
     if (obj->isUsbCam) {
         if (usbCamCapt_drvCreate(idx, &obj->usbCamHandle) != 0) {
             LOG_ERROR(" usbCamCapt_drvCreate err!");
@@ -165,6 +167,7 @@ i32 CAPT_askCreateChan(u32 idx, CAPT_CHAN_HANDLE **handle)
     auto *created = dsp::allocRecord<CAPT_CHAN_HANDLE>("Capt");
     if (!created) {
         LOG_ERROR("Capt Obj Create Out Chn Failed !!!");
+        obj->isOutCreated = 0;
         return -1;
     }
     *created = {.outIdx = 0,

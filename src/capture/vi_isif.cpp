@@ -58,9 +58,11 @@ u32 captureFunction(u32 chan, bool isShdr)
 
 // --- Creation ----------------------------------------------------------------------------------
 
-/** Asks for the ids of the next capture device. */
+/** Asks for the ids of the next capture device. They never come back: a channel keeps its own. */
 i32 takeDevice(VI_ISIF_CHN_INFO &info)
 {
+    if (info.outputId)
+        return 0;
     RESOURCE_PRM device = {};
     if (i32 status = resourceGet(RESOURCE_CAPTURE_DEVICE, &device))
         return status;

@@ -265,7 +265,8 @@ i32 VI_ISP_Init()
 {
     g_stViIspCtrl = {};
     for (u32 chan = 0; chan < VI_COMMON_GetChanMaxNum(); chan++) {
-        SAL_mutexCreate(SAL_MUTEX_NORMAL, &g_stViIspCtrl.chn[chan].lock);
+        if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &g_stViIspCtrl.chn[chan].lock) != 0)
+            return -1;
         setDefaults(chan);
     }
     if (vendor_isp_init() != 0) {

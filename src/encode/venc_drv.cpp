@@ -94,11 +94,13 @@ i32 Venc_drvInit()
     const DSP_INIT_PARA *para = SystemPrm_getDspInitPara();
     gstVencDrvCtrl.PackType = para->mainPackFlag;
     gstVencDrvCtrl.subPackType = gstVencDrvCtrl.thirdPackType = para->subPackFlag;
-    SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstVencDrvCtrl.tableLock);
+    if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstVencDrvCtrl.tableLock) != 0)
+        return -1;
     for (u32 slot = 0; slot < VENC_CHN_MAX; slot++)
         gstVencDrvCtrl.chn[slot].slot = slot;
     for (VENC_ROUTE &route : gstVencDrvCtrl.routes)
-        SAL_mutexCreate(SAL_MUTEX_NORMAL, &route.lock);
+        if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &route.lock) != 0)
+            return -1;
 
     if (Vca_vencMakeAlgPackInit() != 0) {
         LOG_ERROR("Vca_vencMakeAlgPackInit err!");

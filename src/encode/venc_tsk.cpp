@@ -150,9 +150,10 @@ i32 VENC_TskInit()
     for (u32 dev = 0; dev < gstVencTskCtrl.devCnt; dev++) {
         for (u32 sub = 0; sub < DSP_STREAM_CNT; sub++) {
             VENC_TSK_STREAM &stream = gstVencTskCtrl.streams[dev][sub];
-            SAL_mutexCreate(SAL_MUTEX_NORMAL, &stream.lock);
+            if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &stream.lock) != 0 ||
+                SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstMuxMp4DrvCtrl[dev][sub].lock) != 0)
+                return -1;
             Venc_drvSetDefaultPrm(&stream.prm);
-            SAL_mutexCreate(SAL_MUTEX_NORMAL, &gstMuxMp4DrvCtrl[dev][sub].lock);
         }
     }
     if (SystemPrm_isDevSupportUsbCam() == 0) {

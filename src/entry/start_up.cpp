@@ -1,4 +1,5 @@
-// Start-up of the media and analysis modules. What has started stays when a later module fails.
+// Start-up of the media and analysis modules. What has started stays when a later module fails, and
+// the next start goes on from there.
 #include "entry/start_up.h"
 
 #include "analytics/md_tsk.h"
@@ -84,6 +85,20 @@ constexpr dsp::StartUpRow analysisModules[] = {
     {analysisBoards, supportSpeech, ""},
 };
 
+/** Where the next start of each table goes on: what runs is not started again. */
+const dsp::StartUpRow *nextMedia = std::begin(mediaModules);
+const dsp::StartUpRow *nextAnalysis = std::begin(analysisModules);
+
+/** Starts the modules from the one that failed the last time. Answers the one that fails now. */
+const dsp::StartUpRow *startRest(std::span<const dsp::StartUpRow> rows,
+                                 const dsp::StartUpRow *&next)
+{
+    const dsp::StartUpRow *end = rows.data() + rows.size();
+    const dsp::StartUpRow *failed = dsp::startInOrder({next, end});
+    next = failed ? failed : end;
+    return failed;
+}
+
 } // namespace
 
 const std::span<const dsp::StartUpRow> dsp::MEDIA_MODULES = mediaModules;
@@ -98,6 +113,12 @@ const dsp::StartUpRow *dsp::startInOrder(std::span<const StartUpRow> rows)
     return nullptr;
 }
 
+void dsp::startAnew()
+{
+    nextMedia = std::begin(mediaModules);
+    nextAnalysis = std::begin(analysisModules);
+}
+
 i32 System_commonPlatSysInit(u32 boardType)
 {
     if (Sys_tskCreate(boardType) != 0) {
@@ -109,7 +130,7 @@ i32 System_commonPlatSysInit(u32 boardType)
 
 i32 System_commonDspSysInit()
 {
-    if (const dsp::StartUpRow *failed = dsp::startInOrder(dsp::MEDIA_MODULES)) {
+    if (const dsp::StartUpRow *failed = startRest(mediaModules, nextMedia)) {
         LOG_ERROR("%s", failed->failure);
         return -1;
     }
@@ -119,7 +140,7 @@ i32 System_commonDspSysInit()
 
 i32 System_commonDspAiInit()
 {
-    if (const dsp::StartUpRow *failed = dsp::startInOrder(dsp::ANALYSIS_MODULES)) {
+    if (const dsp::StartUpRow *failed = startRest(analysisModules, nextAnalysis)) {
         LOG_ERROR("%s", failed->failure);
         return -1;
     }
@@ -128,11 +149,9 @@ i32 System_commonDspAiInit()
 
 i32 System_commonDevInit()
 {
-    if (dsp::CAMERA_BOARDS.contains(SystemPrm_getDevBoardType())) {
-        BoardTypeParse_SetViPrm();
-        BoardTypeParse_SetAfType();
-    }
-    return 0;
+    if (!dsp::CAMERA_BOARDS.contains(SystemPrm_getDevBoardType()))
+        return 0;
+    return BoardTypeParse_SetViPrm() == 0 ? BoardTypeParse_SetAfType() : -1;
 }
 
 i32 System_commonMicroAlgInit()

@@ -24,9 +24,13 @@ LOG_SOURCE("DSP", "sys_hostcmd");
 
 namespace {
 
+/** Once: after the failure of a later step its units run already. */
 i32 startMediaLayer()
 {
-    return System_commonPlatSysInit(SystemPrm_getDevBoardType());
+    static bool isRunning;
+    if (!isRunning)
+        isRunning = System_commonPlatSysInit(SystemPrm_getDevBoardType()) == 0;
+    return isRunning ? 0 : -1;
 }
 
 constexpr dsp::StartUpRow startUp[] = {
@@ -70,6 +74,7 @@ i32 FUN_HOST_CMD_DSP_DEINIT(u32, void *)
     dsp::closeSharedRings();
     Dfr_tskDeInit();
     Jpeg_tskDeInit();
+    dsp::startAnew();
     isStarted = false;
     LOG_INFO("DSP DeInit Done !!!");
     return 0;

@@ -42,4 +42,12 @@ T *allocRecord(const char *name)
     return static_cast<T *>(SAL_memAlloc(sizeof(T), name));
 }
 
+/** Gives a place its block, unless a start that has failed later left it there. */
+inline bool allocOnce(u8 *&block, u32 size, const char *name)
+{
+    if (!block)
+        block = static_cast<u8 *>(SAL_memAlloc(size, name));
+    return block;
+}
+
 } // namespace dsp

@@ -82,7 +82,10 @@ i32 Log4j_init()
     LOG_INFO("Log4j version : %s  build : %s ", version, build);
 
     pthread_t thread;
-    SAL_thrCreate(&thread, Log4j_thrMain, dsp::middlePriority(), 0, nullptr);
+    if (SAL_thrCreate(&thread, Log4j_thrMain, dsp::middlePriority(), 0, nullptr) != 0) {
+        isRunning = false;
+        return -1;
+    }
     dsp::recordLevel = LOG_LEVEL_ERROR;
     isSyncDue = 0;
     LOG_INFO("log4j init ok !!!");

@@ -1,6 +1,7 @@
 // Brings up devices of the SoC's video-processing unit.
 #include "vproc/dup_device.h"
 
+#include <algorithm>
 #include <iterator>
 
 #include "board/soc/processing.h"
@@ -38,19 +39,28 @@ constexpr InputKind cameraInputs[] = {
 constexpr InputKind objectInput = {0x40, 0, 0, SOC_FORMAT_NV12};
 constexpr u32 noIsp = 0xFFFF;
 
+/** Opens a path, unless that is done. */
+i32 openPath(u32 in, u32 out, u32 *path)
+{
+    i32 ret = hd_videoproc_open(in, out, path);
+    return ret == SOC_PROCESSING_IS_OPEN ? 0 : ret;
+}
+
 /** Takes a device, and opens its control path. */
 i32 takeDevice(DUP_HAL_MOD_PRM &prm)
 {
-    u32 index = 0, device = 0, outputs[DUP_MAX_CHN] = {};
-    if (dsp::takeProcessingDevice({index, device, prm.inputId, outputs}) != 0) {
-        LOG_ERROR("resourceGet error , ret = %d", -1);
-        return -1;
-    }
+    u32 outputs[DUP_MAX_CHN];
+    std::ranges::transform(prm.chn, outputs, &DUP_HAL_CHN::outId);
+    i32 ret = dsp::takeProcessingDevice({prm.devIdx, prm.controlId, prm.inputId, outputs});
     for (u32 ch = 0; ch < DUP_MAX_CHN; ch++)
         prm.chn[ch].outId = outputs[ch];
-    i32 ret = hd_videoproc_open(0, device, &prm.controlPath);
+    if (ret != 0) {
+        LOG_ERROR("resourceGet error , ret = %d", ret);
+        return -1;
+    }
+    ret = openPath(0, prm.controlId, &prm.controlPath);
     if (ret != 0)
-        LOG_ERROR("video proc open failed! %d 0x%x", ret, device);
+        LOG_ERROR("video proc open failed! %d 0x%x", ret, prm.controlId);
     return ret;
 }
 
@@ -79,16 +89,19 @@ i32 setInput(DUP_HAL_MOD_PRM &prm, u32 width, u32 height)
     return ret;
 }
 
-void openOutputs(DUP_HAL_MOD_PRM &prm)
+i32 openOutputs(DUP_HAL_MOD_PRM &prm)
 {
     for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
         DUP_HAL_CHN &chn = prm.chn[ch];
         LOG_INFO("vproc in 0x%x out 0x%x", prm.inputId, chn.outId);
-        if (i32 ret = hd_videoproc_open(prm.inputId, chn.outId, &chn.path))
+        if (i32 ret = openPath(prm.inputId, chn.outId, &chn.path)) {
             LOG_ERROR("vdfr path open failed ret %d i %d vprocGroup 0x%x vprocout 0x%x", ret, ch,
                       prm.inputId, chn.outId);
+            return ret;
+        }
         LOG_INFO("vprocpath index:%d = 0x%x(%d)", ch, chn.path, chn.path);
     }
+    return 0;
 }
 
 /** Lets channel 0 show the pictures as they come. */
@@ -115,11 +128,10 @@ void setFirstOutput(const DUP_HAL_MOD_PRM &prm, u32 width, u32 height, u32 ddr)
 
 i32 Dup_halInitDefAttr(u32 width, u32 height, DUP_HAL_MOD_PRM *prm, u32 ddr)
 {
-    if (takeDevice(*prm) != 0 || setInput(*prm, width, height) != 0) {
+    if (takeDevice(*prm) != 0 || setInput(*prm, width, height) != 0 || openOutputs(*prm) != 0) {
         LOG_ERROR("Init Vpss Group Failed!!!");
         return -1;
     }
-    openOutputs(*prm);
     setFirstOutput(*prm, width, height, ddr);
     return 0;
 }

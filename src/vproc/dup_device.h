@@ -7,8 +7,9 @@ constexpr u32 DUP_ISP_COUNT = 3;
 
 extern "C" {
 /**
- * Fills in the ids and paths of the next free device. A failure does not give them back, since ids
- * never return. What consumers can set again themselves is no failure.
+ * Fills in the ids and paths of the next free device. After a failure the next call goes on with
+ * those in the record, since ids never return. What consumers can set again themselves is no
+ * failure.
  */
 i32 Dup_halInitDefAttr(u32 width, u32 height, DUP_HAL_MOD_PRM *prm, u32 ddr);
 }

@@ -38,26 +38,30 @@ constexpr ModuleName modules[] = {
     {SYSTEM_MOD_ID_EIF, "SYSTEM_MOD_ID_EIF"},
 };
 
-/** Begins an object, which enters the registry when it is complete. */
+/** Begins an object. It has its device's ids, which never come back, so a failure keeps it. */
 DUP_MOD_PRM *makeObject(u32 idx, const char *name)
 {
-    g_stDupModInfo[idx] = {1, 1, nullptr};
+    DUP_MOD_INFO &info = g_stDupModInfo[idx];
+    info.uiInited = info.useBind = 1;
+    if (info.unfinished)
+        return info.unfinished;
     auto *mod = dsp::allocRecord<DUP_MOD_PRM>(name);
+    if (mod && SAL_mutexCreate(SAL_MUTEX_NORMAL, &mod->lock) != 0) {
+        SAL_allocMemFree(mod);
+        mod = nullptr;
+    }
     if (!mod) {
         LOG_ERROR("Dup Drv Mod %d Malloc Failed !!!", idx);
         return nullptr;
     }
     mod->uiObjIdx = idx;
-    SAL_mutexCreate(SAL_MUTEX_NORMAL, &mod->lock);
-    return mod;
+    return info.unfinished = mod;
 }
 
-void freeObject(DUP_MOD_PRM *mod)
+/** Now consumers find the object. */
+void finishObject(u32 idx)
 {
-    if (mod->hal.prm)
-        Dup_halDeleteMod(&mod->hal);
-    SAL_mutexDelete(mod->lock);
-    SAL_allocMemFree(mod);
+    g_stDupModInfo[idx].pstModPrm = std::exchange(g_stDupModInfo[idx].unfinished, nullptr);
 }
 
 /** Ends the way of an object's pictures to the one behind it. */
@@ -104,6 +108,8 @@ i32 Dup_drvCreate(u32 idx, const DUP_CREATE_PRM *prm)
     }
     if (!isKnown(idx))
         return -1;
+    if (g_stDupModInfo[idx].pstModPrm) // since a start that failed later
+        return 0;
     DUP_MOD_PRM *mod = makeObject(idx, "DupCreat");
     if (!mod)
         return -1;
@@ -112,12 +118,11 @@ i32 Dup_drvCreate(u32 idx, const DUP_CREATE_PRM *prm)
     LOG_WARN("pstCaptChanHandle->outport: 0x%x !!!", capture->outport);
     DUP_HAL_CREATE_PRM create = {prm->width, prm->height, capture->outport, capture->usbCam};
     if (Dup_halCreateMod(idx, &mod->hal, &create) != 0) {
-        freeObject(mod);
         LOG_ERROR("Dup Hal Create Failed !!!");
         return -1;
     }
     mod->pstCaptHandle = capture;
-    g_stDupModInfo[idx].pstModPrm = mod;
+    finishObject(idx);
     return 0;
 }
 
@@ -129,6 +134,8 @@ i32 Dup_drvCreateAndBind(u32 idx, u32 srcIdx, const DUP_CREATE_PRM *prm)
     }
     if (!isKnown(idx))
         return -1;
+    if (g_stDupModInfo[idx].pstModPrm)
+        return 0;
     const DUP_MOD_INFO &source = g_stDupModInfo[srcIdx];
     if (!source.uiInited || !source.useBind || !source.pstModPrm) {
         LOG_ERROR("src must init first. src index %d, uiInited %d, useBind %d", srcIdx,
@@ -145,12 +152,11 @@ i32 Dup_drvCreateAndBind(u32 idx, u32 srcIdx, const DUP_CREATE_PRM *prm)
         std::swap(create.width, create.height);
     DUP_MOD_PRM &front = *source.pstModPrm;
     if (Dup_halCreateModAndBind(idx, &mod->hal, &front.hal, chainedChannel, &create) != 0) {
-        freeObject(mod);
         LOG_ERROR("Dup Hal Create Failed !!!");
         return -1;
     }
-    g_stDupModInfo[idx].pstModPrm = mod;
     mod->source = &front;
+    finishObject(idx);
     front.outChn[chainedChannel] = {SYSTEM_MOD_ID_DUP, 1};
     front.ChanBeUsedNum++;
     return 0;
@@ -174,7 +180,9 @@ i32 Dup_drvDelete(u32 idx)
     if (mod->source && unchain(*mod->source) != 0)
         return -1;
     g_stDupModInfo[idx].pstModPrm = nullptr;
-    freeObject(mod);
+    Dup_halDeleteMod(&mod->hal);
+    SAL_mutexDelete(mod->lock);
+    SAL_allocMemFree(mod);
     return 0;
 }
 

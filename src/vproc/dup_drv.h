@@ -27,7 +27,8 @@ struct DUP_MOD_PRM {
 struct DUP_MOD_INFO {
     u32 uiInited; // creation has begun
     u32 useBind;
-    DUP_MOD_PRM *pstModPrm; // NULL until it is complete
+    DUP_MOD_PRM *pstModPrm;  // NULL until it is complete
+    DUP_MOD_PRM *unfinished; // what a creation that failed has left: the next one goes on with it
 };
 
 struct DUP_CREATE_PRM {

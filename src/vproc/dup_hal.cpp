@@ -23,19 +23,16 @@ struct VPROC_SHDR_CTRL {
 
 VPROC_SHDR_CTRL g_stVproShdrCtrl[DUP_ISP_COUNT];
 
-/** Brings up the device of an object. */
+/** Brings up the device of an object, or what a failure has left to do. */
 i32 initModule(u32 idx, DUP_HAL_MODULE *hal, u32 width, u32 height, bool isRear)
 {
-    if (hal->prm) {
-        LOG_ERROR("handle is %p idx = %d", hal, hal->objIdx);
-        return -1;
-    }
-    auto *prm = dsp::allocRecord<DUP_HAL_MOD_PRM>(isRear ? "Dup" : "DupModPrm");
+    if (!hal->prm)
+        *hal = {idx, dsp::allocRecord<DUP_HAL_MOD_PRM>(isRear ? "Dup" : "DupModPrm")};
+    DUP_HAL_MOD_PRM *prm = hal->prm;
     if (!prm) {
         LOG_ERROR("create pstDupHalModPrm error ");
         return -1;
     }
-    *hal = {idx, prm};
     prm->isRear = isRear;
     if (Dup_halInitDefAttr(width, height, prm, dsp::ddrOfObject(idx)) != 0)
         return -1;
@@ -167,6 +164,7 @@ i32 Dup_halCreateModAndBind(u32 idx, DUP_HAL_MODULE *hal, DUP_HAL_MODULE *srcHal
                          .dir = create->rotation};
     if (Dup_halSetOutChnAttr(srcHal, srcOutChn, &attr) != 0) {
         LOG_ERROR("Dup_halSetOutChnAttr failed.");
+        Dup_halUnbindChn(srcHal, srcOutChn, &bind); // the next start binds it again
         return -1;
     }
     return 0;

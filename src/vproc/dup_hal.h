@@ -25,6 +25,8 @@ struct DUP_HAL_CHN {
 struct DUP_HAL_MOD_PRM {
     u32 isRear; // fed by another object, not by a camera
     u32 isp;    // behind which the camera's pictures come
+    u32 devIdx;
+    u32 controlId;
     u32 controlPath;
     u32 inputId;
     DUP_HAL_CHN chn[DUP_MAX_CHN];

@@ -66,11 +66,12 @@ i32 DUP_moduleCreate(u32 idx)
         LOG_ERROR("uiIdx %d larger than DUP_MAX_OBJ!!!", idx);
         return -1;
     }
-    DUP_CREATE_PRM create = {};
-    if (CAPT_askCreateChan(idx, &create.pstCaptHandle) != 0) {
+    static CAPT_CHAN_HANDLE *captures[DUP_MAX_OBJ]; // each is given out once
+    if (!captures[idx] && CAPT_askCreateChan(idx, &captures[idx]) != 0) {
         LOG_ERROR("pstCaptChanHandle null !!!");
         return -1;
     }
+    DUP_CREATE_PRM create = {captures[idx], 0, 0};
     VIDEO_MATRIX_INFO picture;
     if (!dsp::readSource(picture, dsp::viAbility(idx, VI_MODE_TYPE)))
         return -1;

@@ -35,11 +35,6 @@ constexpr dsp::BoardSet oneChannelPerCamera = {121, 122};
 /** Boards that cut the window out of channel 0's picture; the others out of the camera's. */
 constexpr dsp::BoardSet cropsOwnChannel = {129, 131};
 
-bool isTurned(const CPLD_HW_INFO &hardware)
-{
-    return hardware.sensors[0].rotation == 1;
-}
-
 i32 FrameOut_drvGetDupOutChn(FRAME_OUT_CHAN_INFO &chan)
 {
     CPLD_HW_INFO hardware;
@@ -48,11 +43,12 @@ i32 FrameOut_drvGetDupOutChn(FRAME_OUT_CHAN_INFO &chan)
         return -1;
     }
     DUP_ASK_PRM ask = {SYSTEM_MOD_ID_FRAME_OUT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    if (DUP_askCreateChan(chan.chan, &chan.dupHandle, &ask) != 0) {
+    chan.isTurned = hardware.sensors[0].rotation == 1;
+    if (!chan.dupHandle && DUP_askCreateChan(chan.chan, &chan.dupHandle, &ask) != 0) {
         LOG_ERROR("Frame Out Create Chn Failed !!!");
         return -1;
     }
-    u32 rotation = !BoardTypeParse_IsBindVprc() && isTurned(hardware);
+    u32 rotation = !BoardTypeParse_IsBindVprc() && chan.isTurned;
     DUP_OUT_RES size = {longSide, shortSide};
     if (rotation)
         size = {shortSide, longSide};
@@ -73,7 +69,7 @@ u32 FrameOut_drvCheckCropScaleInfo(const CAPT_CROP_SCALE &a, const CAPT_CROP_SCA
 }
 
 /** Cuts the host's window out of the visible camera's pictures. */
-void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool isPortrait)
+void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window)
 {
     u32 width = dsp::alignUp(window.uiW, 4);
     u32 height = dsp::alignUp(window.uiH, 4);
@@ -84,7 +80,7 @@ void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window, bool i
         return;
     }
     DUP_CROP_ATTR attr = {window.mode, window.uiX, window.uiY, width, height, 1};
-    if (isPortrait) { // the host counts in the upright picture
+    if (chan.isTurned) { // the host counts in the upright picture
         u32 right = std::min(window.uiX + window.uiW, shortSide);
         attr = {window.mode, window.uiY, shortSide - right, height, width, 1};
     }
@@ -145,11 +141,6 @@ void *FrameOut_drvProcDataThrMain(void *argument)
     auto &chan = *static_cast<FRAME_OUT_CHAN_INFO *>(argument);
     LOG_WARN("Frame Out Proc Data Thr Create !!!");
     ENTER_THREAD("FrameOut_drvProcDataThrMain");
-    CPLD_HW_INFO hardware;
-    if (Cpld_getType(&hardware) != 0) {
-        LOG_ERROR("Cpld_getType fail!!!");
-        return nullptr;
-    }
     SAL_msleep(startPause);
 
     bool followsWindow = BoardTypeParse_Scale() == 0 && chan.chan == 0;
@@ -162,7 +153,7 @@ void *FrameOut_drvProcDataThrMain(void *argument)
         if (followsWindow) {
             Capt_drvGetCropScaleInfo(windows);
             if (!FrameOut_drvCheckCropScaleInfo(windows[0], lastWindow))
-                crop(chan, windows[0], isTurned(hardware));
+                crop(chan, windows[0]);
             lastWindow = windows[0];
         }
         if (chan.uiDebug == 1)
@@ -177,12 +168,17 @@ void *FrameOut_drvProcDataThrMain(void *argument)
 
 i32 FrameOut_drvCreate(FRAME_OUT_CHAN_INFO &chan)
 {
+    if (chan.thread) // since a start that failed later
+        return 0;
     if (FrameOut_drvGetDupOutChn(chan) != 0) {
         LOG_ERROR("Frame Out Get Dup Out Chn Failed !!!");
         return -1;
     }
-    SAL_thrCreate(&chan.thread, FrameOut_drvProcDataThrMain, dsp::middlePriority(), 0, &chan);
-    return 0;
+    if (SAL_thrCreate(&chan.thread, FrameOut_drvProcDataThrMain, dsp::middlePriority(), 0, &chan) ==
+        0)
+        return 0;
+    chan.thread = {};
+    return -1;
 }
 
 /** Whether a consumer asks for a channel that exists; a refusal is logged. */

@@ -28,7 +28,8 @@ struct FRAME_OUT_SLOT {
 struct FRAME_OUT_CHAN_INFO {
     u32 chan; // also the camera
     DUP_CHAN_HANDLE *dupHandle;
-    pthread_t thread;
+    pthread_t thread; // 0 until the channel is complete
+    u32 isTurned;     // the camera: its pictures lie on their side
     std::atomic<u32> uiWIdx;
     u32 uiRIdx;
     FRAME_OUT_SLOT slots[FRAME_OUT_SLOTS];

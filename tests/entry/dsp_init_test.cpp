@@ -3,11 +3,17 @@
 
 #include <ostream>
 
+#include "board/capture/control.h"
 #include "board/device/control.h"
 #include "capture/capt_drv.h"
+#include "dsp/audio.h"
 #include "dsp/capture.h"
+#include "dsp/encode.h"
+#include "dsp/face.h"
 #include "dsp/system.h"
+#include "tests/support/start_failures.h"
 #include "tests/support/test_host.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -37,6 +43,26 @@ Names startCalls()
     return names;
 }
 
+TestHost *host; // of a process whose start fails
+
+/** Whether cameras give streams, the microphone sound, and a visitor's face is found. */
+bool givesAll()
+{
+    board::setFaces({{.x = 200, .y = 300, .size = 320, .identity = 4711}});
+    constexpr AUDIO_ENABLE_PRM talk = {1};
+    DfrFdStartParam faces = {};
+    faces.runStatus = DFR_RUN_ALL;
+    if (host->startCameras() != 0 || host->send(HOST_CMD_SET_TALKBACK, 0, talk) != 0 ||
+        host->send(HOST_CMD_DFR_FACE_DETECT, 0, faces) != 0)
+        return false;
+    for (u32 camera : {0, 1})
+        if (host->send(HOST_CMD_START_SUB_ENCODE, camera) != 0 ||
+            !waitUntil([&] { return host->para.netPool[SUB_STREAM_CHN][camera].FrmCnt > 0; }))
+            return false;
+    return waitUntil([] { return host->para.talkBackPool.DspWIdx > 0; }) &&
+           waitUntil([] { return !host->takeEvents(STREAM_ELEMENT_FD_RESULT).empty(); });
+}
+
 } // namespace
 
 TEST_P(DspInit, StartsTheUnitsOfTheBoard)
@@ -63,6 +89,18 @@ INSTANTIATE_TEST_SUITE_P(
                     BoardUnits{107,
                                {"videocap", "videoproc", "videoenc", "gfx", "videodec", "audioout",
                                 "audiocap"}}));
+
+TEST(SecondDspInit, GoesOnWhereTheFirstHasFailed)
+{
+    test::failEachStep(
+        {"hd_videocap_open", "hd_videoproc_open", "hd_audiocap_open", "hd_videoout_open",
+         "pthread_create", "calloc"},
+        [] {
+            host = new TestHost(108);
+            host->addPools();
+        },
+        [] { return host->start(); }, {.most = 3, .works = givesAll, .moreHeap = 10000});
+}
 
 TEST(SecondDspInit, LeavesRunningCamerasAlone)
 {

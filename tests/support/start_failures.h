@@ -16,17 +16,25 @@
 
 namespace test {
 
+/** For a start of many modules, which takes too long to let each of its calls fail. */
+struct ManyModules {
+    u32 most = 0xFFFFFFFF; // calls of each function that fail, from the first module to the last
+    bool (*works)() = nullptr; // asked at the end; a start may do without what has failed
+    u32 moreHeap = 0;          // that a repeated start may take
+};
+
 /**
  * Lets each call that a start makes of these functions fail once, each time in a process of its
  * own: the next start must work, with no more of the heap than one without failure. Called before
  * the test's first thread; `prepare` does what comes before the start.
  */
 inline void failEachStep(std::initializer_list<const char *> functions, void (*prepare)(),
-                         i32 (*start)())
+                         i32 (*start)(), const ManyModules &modules = {})
 {
     struct Result {
         i32 first;
         i32 second;
+        bool works;
         u32 heap;
         u32 calls[16];
     };
@@ -35,7 +43,8 @@ inline void failEachStep(std::initializer_list<const char *> functions, void (*p
         mmap(nullptr, sizeof(Result), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     ASSERT_NE(shared, MAP_FAILED);
     auto tryStart = [&](const char *failing, u32 call) {
-        auto &result = *new (shared) Result{.first = 1, .second = 1, .heap = 0, .calls = {}};
+        auto &result =
+            *new (shared) Result{.first = 1, .second = 1, .works = false, .heap = 0, .calls = {}};
         const pid_t process = fork();
         if (process == 0) {
             prepare();
@@ -44,8 +53,9 @@ inline void failEachStep(std::initializer_list<const char *> functions, void (*p
                 board::failNext(failing, 1, -1, call);
             result.first = start();
             std::ranges::transform(functions, result.calls, board::callCount);
-            result.second = start();
+            result.second = modules.works && result.first == 0 ? 0 : start();
             result.heap = SAL_memTotalLen();
+            result.works = !modules.works || modules.works();
             _exit(0);
         }
         waitpid(process, nullptr, 0);
@@ -53,14 +63,17 @@ inline void failEachStep(std::initializer_list<const char *> functions, void (*p
     };
     const Result whole = tryStart(nullptr, 0);
     ASSERT_EQ(whole.first, 0);
+    ASSERT_TRUE(whole.works);
     const u32 *calls = whole.calls;
     for (const char *function : functions) {
         EXPECT_NE(*calls, 0U) << function;
-        for (u32 call = 0; call < *calls; call++) {
+        const u32 step = (*calls - 1) / modules.most + 1;
+        for (u32 call = step / 2; call < *calls; call += step) {
             const Result result = tryStart(function, call);
-            EXPECT_NE(result.first, 0) << function << " " << call;
+            EXPECT_TRUE(result.first != 0 || modules.works) << function << " " << call;
             EXPECT_EQ(result.second, 0) << function << " " << call;
-            EXPECT_LE(result.heap, whole.heap) << function << " " << call;
+            EXPECT_TRUE(result.works) << function << " " << call;
+            EXPECT_LE(result.heap, whole.heap + modules.moreHeap) << function << " " << call;
         }
         calls++;
     }

@@ -62,10 +62,7 @@ bool FilePlayer::create(u32 chan, const FilePlayerKind &kind, std::mutex &lock)
         return false;
     }
     for (Node &node : nodes_) {
-        if (node.buffer)
-            continue;
-        node.buffer = static_cast<u8 *>(SAL_memAlloc(pieceMax, kind.memoryTag));
-        if (!node.buffer) {
+        if (!allocOnce(node.buffer, pieceMax, kind.memoryTag)) {
             LOG_ERROR("SAL_memAlloc err !");
             return false;
         }

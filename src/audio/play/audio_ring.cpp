@@ -253,11 +253,10 @@ void dsp::tellCutOff(u32 chan, const CutOffSound &cutOff)
 bool dsp::createRing(u32 chan)
 {
     Clip &clip = clips[chan];
-    if (!clip.ringBuf)
-        clip.ringBuf = static_cast<u8 *>(SAL_memAlloc(ringBufLen, "AudRing"));
-    if (!clip.ringBuf)
-        LOG_ERROR("SAL_memAlloc err !");
-    return clip.ringBuf && clip.decoder.create("AudRing", true);
+    if (allocOnce(clip.ringBuf, ringBufLen, "AudRing"))
+        return clip.decoder.create("AudRing", true);
+    LOG_ERROR("SAL_memAlloc err !");
+    return false;
 }
 
 i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)

@@ -14,14 +14,11 @@ bool createDecoder(AUDIO_CODEC_HNDL &decoder, const char *memoryTag, AUDIO_DEC_O
                    bool takesMp3)
 {
     Audio_DrvDecReister(&decoder, owner);
-    if (!decoder.outAddr)
-        decoder.outAddr = static_cast<u8 *>(SAL_memAlloc(AUDIO_DEC_OUT_SIZE, memoryTag));
     decoder.outSize = AUDIO_DEC_OUT_SIZE;
-    if (takesMp3 && !decoder.workBuf) {
-        decoder.workBuf = static_cast<u8 *>(SAL_memAlloc(AUDIO_MP3_WORK_SIZE, memoryTag));
+    if (takesMp3)
         decoder.workSize = AUDIO_MP3_WORK_SIZE;
-    }
-    if (decoder.outAddr && (decoder.workBuf || !takesMp3))
+    if (allocOnce(decoder.outAddr, AUDIO_DEC_OUT_SIZE, memoryTag) &&
+        (!takesMp3 || allocOnce(decoder.workBuf, AUDIO_MP3_WORK_SIZE, memoryTag)))
         return true;
     LOG_ERROR("SAL_memAlloc err !");
     return false;

@@ -57,10 +57,10 @@ bool isInputSet(const char *parameter, const Input &input, i32 result)
 /** Takes the ids of the device and its inputs. */
 bool takeDevice()
 {
-    if (device.dev)
-        return true;
-    RESOURCE_PRM unit = {};
     for (Input &input : device.inputs) { // the device is listed once for each
+        if (input.outId)
+            continue;
+        RESOURCE_PRM unit = {};
         i32 result = resourceGet(RESOURCE_AUDIO_IN_DEVICE, &unit);
         RESOURCE_PRM path = {.val1 = 0, .val2 = 0, .dev = unit.val1};
         if (result == 0)
@@ -69,10 +69,10 @@ bool takeDevice()
             LOG_ERROR("get resource fail, ret 0x%x \r", result);
             return false;
         }
+        device.dev = unit.dev;
         device.inId = path.val1;
         input.outId = path.val2;
     }
-    device.dev = unit.dev;
     return true;
 }
 
