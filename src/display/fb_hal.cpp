@@ -241,9 +241,11 @@ i32 fb_halFreshFb(u32, FB_COMMON *rec, const DISP_FB_FRESH_PRM *req)
         LOG_DEBUG("rotate %d!!!", rotate * 90);
     i32 result = rotate ? HAL_bufQuickRotate(&src, &dst) : HAL_bufQuickCopy(&src, &dst);
     HAL_memFlushCache(rec->devVa, rec->bytePerPixel * rec->devW * rec->devH);
+    if (result != 0)
+        return result; // the last picture stays, as it lies, with its cursor
     rec->disprotation = rotate % 2;
     isFirstFresh = 1; // the cursor is wiped away
-    return result;
+    return 0;
 }
 
 i32 fb_halFreshFb1(FB_COMMON *rec0, FB_COMMON *rec1)

@@ -71,6 +71,9 @@ TEST_F(Framebuffer, ShowsWhatTheHostDrawsTurnedAsAsked)
     }
     EXPECT_EQ(refresh(0, 4), -1);
     EXPECT_EQ(host.send(HOST_CMD_DISP_FB_FRESH, 0), -1);
+    board::failNext("hd_gfx_copy");
+    EXPECT_EQ(refresh(0), -1);
+    EXPECT_EQ(g_stFbCommon[0].disprotation, 1U) << "the last picture is still there, on its side";
 }
 
 // The cursor stands as far from the corner as it is wide and high; white is transparent.
