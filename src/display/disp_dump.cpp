@@ -48,11 +48,10 @@ i32 Disp_drvSaveFrame(const SAL_FRAME_BUF *frame, u32 voDev)
     const bool isAsked = saveEnable && voDev == SaveDevNo;
     if (frame && !isAsked)
         return 0;
-    if (save(frame, "Disp", voDev) != 0)
-        return -1;
-    if (!saveContinue)
+    const i32 saved = save(frame, "Disp", voDev);
+    if (saved != 0 || !saveContinue) // a full disk costs the display one picture, not all
         saveEnable = false;
-    return 0;
+    return saved;
 }
 
 i32 Disp_drvSaveEifFrame(const SAL_FRAME_BUF *frame, u32 voDev)

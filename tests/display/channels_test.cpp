@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "board/device/control.h"
@@ -437,6 +438,10 @@ TEST_F(DisplayChannels, ShellDumpsAndListsWhatIsShown)
     EXPECT_EQ(type("YUV 0 1 1"), 0);
     EXPECT_EQ(dump(0), 2 * picture);
     EXPECT_EQ(dump(0), 3 * picture);
+    std::filesystem::remove(path);
+    std::filesystem::create_directory(path); // takes no pictures
+    EXPECT_EQ(Disp_drvSaveFrame(&frame.buf, 0), -1);
+    EXPECT_EQ(Disp_drvSaveFrame(&frame.buf, 0), 0) << "the next one is shown";
     EXPECT_EQ(type("yuv 0"), -1);
 
     EXPECT_EQ(type("log 1 1"), 0);
