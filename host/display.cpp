@@ -7,7 +7,7 @@
 
 namespace {
 
-/** Shows the first windows of the display: the whole of it, and a third below on the right. */
+/** Shows the first windows of the display: the whole of it, and a small one below on the right. */
 bool showWindows(const DSP_INIT_PARA &para, u32 count)
 {
     const DISP_DEV_PRM &display = para.dispDevPrm[0];
@@ -17,10 +17,10 @@ bool showWindows(const DSP_INIT_PARA &para, u32 count)
     windows.entries[0].chnH = display.height;
     windows.entries[0].layer = 1;
     windows.entries[1].uiChan = 1;
-    windows.entries[1].leftTopX = display.width * 2 / 3;
-    windows.entries[1].leftTopY = display.height * 2 / 3;
     windows.entries[1].chnW = display.width / 3;
-    windows.entries[1].chnH = display.height / 3;
+    windows.entries[1].chnH = windows.entries[1].chnW * 3 / 4; // as the stream is
+    windows.entries[1].leftTopX = display.width - windows.entries[1].chnW;
+    windows.entries[1].leftTopY = display.height - windows.entries[1].chnH;
     return SendCmdToDsp(HOST_CMD_DISP_START, 0, 0, &windows) == 0;
 }
 
