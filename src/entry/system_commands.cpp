@@ -44,10 +44,9 @@ constexpr dsp::StartUpRow startUp[] = {
     {dsp::EVERY_BOARD, System_commonDevInit, "System_commonDevInit err !!!", LOG_LEVEL_WARN},
 };
 
-std::atomic<bool> isStarted; // from HOST_CMD_DSP_INIT to HOST_CMD_DSP_DEINIT
-
 i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
 {
+    static std::atomic<bool> isStarted;
     if (isStarted) {
         LOG_WARN("DSP is started already");
         return dsp::CAMERA_BOARDS.contains(SystemPrm_getDevBoardType()) ? -1 : 0;
@@ -67,15 +66,15 @@ i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
     return 0;
 }
 
-/** With running face engines the process ends here. */
+/**
+ * The process ends within the face module's step, on every board; behind that comes only who finds
+ * another thread ending it. The rings stay: threads of the host may read them until then.
+ */
 i32 FUN_HOST_CMD_DSP_DEINIT(u32, void *)
 {
     Audio_tskDeInit();
-    dsp::closeSharedRings();
     Dfr_tskDeInit();
     Jpeg_tskDeInit();
-    dsp::startAnew();
-    isStarted = false;
     LOG_INFO("DSP DeInit Done !!!");
     return 0;
 }

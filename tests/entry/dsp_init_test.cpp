@@ -123,3 +123,39 @@ TEST(SecondDspInit, DoesNothingOnABoardWithoutCameras)
     EXPECT_EQ(host.start(), 0);
     EXPECT_EQ(ring.pVirtAddr, nullptr);
 }
+
+namespace {
+
+/** A host's thread that reads a live stream all the time. */
+void *readStream(void *arg)
+{
+    const NET_POOL_INFO &pool = *static_cast<NET_POOL_INFO *>(arg);
+    for (;;)
+        for (u32 i = 0; i < pool.wIdx; i += 4096)
+            static_cast<void>(*static_cast<const volatile u8 *>(pool.vAddr + i));
+    return nullptr;
+}
+
+} // namespace
+
+TEST(DspDeinit, EndsTheProcessWhileStreamsRunAndAreRead)
+{
+    board::machinePath("/var"); // the root is the test's
+    EXPECT_EXIT(
+        {
+            TestHost running(108);
+            running.addPools();
+            if (running.start() != 0 || running.startCameras() != 0 ||
+                running.send(HOST_CMD_START_ENCODE) != 0 ||
+                running.send(HOST_CMD_START_SUB_ENCODE) != 0)
+                _exit(1);
+            NET_POOL_INFO &pool = running.para.netPool[MAIN_STREAM_CHN][0];
+            pthread_t reader;
+            if (!waitUntil([&] { return pool.wIdx > 0; }) ||
+                pthread_create(&reader, nullptr, readStream, &pool) != 0)
+                _exit(1);
+            running.send(HOST_CMD_DSP_DEINIT);
+            _exit(2);
+        },
+        testing::ExitedWithCode(0), "");
+}
