@@ -1,6 +1,6 @@
 // Host commands that start and end the library and tell its version.
-#include <atomic>
 #include <cstdio>
+#include <mutex>
 
 #include "audio/audio_tsk.h"
 #include "dsp/dsp.h"
@@ -46,7 +46,9 @@ constexpr dsp::StartUpRow startUp[] = {
 
 i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
 {
-    static std::atomic<bool> isStarted;
+    static std::mutex lock;
+    static bool isStarted;
+    std::lock_guard guard(lock);
     if (isStarted) {
         LOG_WARN("DSP is started already");
         return dsp::CAMERA_BOARDS.contains(SystemPrm_getDevBoardType()) ? -1 : 0;

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <ostream>
+#include <thread>
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
@@ -122,6 +123,18 @@ TEST(SecondDspInit, DoesNothingOnABoardWithoutCameras)
     ring.bufLen = 100;
     EXPECT_EQ(host.start(), 0);
     EXPECT_EQ(ring.pVirtAddr, nullptr);
+}
+
+TEST(SecondDspInit, WaitsForOneOfAnotherThread)
+{
+    TestHost host(123);
+    i32 other = -1;
+    {
+        std::jthread thread([&] { other = host.start(); });
+        EXPECT_EQ(host.start(), 0);
+    }
+    EXPECT_EQ(other, 0);
+    EXPECT_EQ(board::callCount("hd_common_init"), 1U);
 }
 
 namespace {
