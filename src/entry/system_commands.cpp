@@ -24,13 +24,15 @@ LOG_SOURCE("DSP", "sys_hostcmd");
 
 namespace {
 
-/** Once: after the failure of a later step its units run already. */
+/** Once for a board: after the failure of a later step its pools and units stand already. */
 i32 startMediaLayer()
 {
-    static bool isRunning;
-    if (!isRunning)
-        isRunning = System_commonPlatSysInit(SystemPrm_getDevBoardType()) == 0;
-    return isRunning ? 0 : -1;
+    static u32 startedBoard = 0xFFFFFFFF;
+    const u32 board = SystemPrm_getDevBoardType(); // 0 until the hardware record can be read
+    if (board != startedBoard && System_commonPlatSysInit(board) != 0)
+        return -1;
+    startedBoard = board;
+    return 0;
 }
 
 constexpr dsp::StartUpRow startUp[] = {

@@ -66,6 +66,11 @@ TEST(InitDspSys, NeedsTheHardwareRecord)
     EXPECT_EQ(InitDspSys(&para, nullptr), -1);
     EXPECT_NE(para, nullptr);
     EXPECT_EQ(TestHost::send(HOST_CMD_DSP_INIT), -1) << "an unknown board";
+
+    board::setNodeThere("/dev/DDM/pcp", true);
+    ASSERT_EQ(InitDspSys(&para, nullptr), 0);
+    EXPECT_EQ(TestHost::send(HOST_CMD_DSP_INIT), 0);
+    EXPECT_EQ(board::callCount("hd_common_mem_init"), 2U) << "the pools of this board";
 }
 
 TEST(Parameters, VideoFormatOfTheCameras)
