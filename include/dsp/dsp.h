@@ -265,7 +265,8 @@ static_assert(offsetof(DSP_CB_INFO, size) == 36);
  * Receives every event with its payload, which is valid during the call. Runs on the library's
  * threads, on several at once, and may send any command, also for the stream or camera of which
  * the event tells. STREAM_ELEMENT_REC_IFRAME_INFO comes when the key frame is complete in its ring;
- * these events come one after the other, and no stream waits for their end.
+ * these events come one after the other, and no stream waits for their end. While a host leaves 64
+ * of them waiting, further ones are lost.
  */
 using DSP_DATA_CALLBACK = void (*)(DSP_CB_INFO *info, void *data, u32 size);
 

@@ -4,7 +4,7 @@
 #include "dsp/types.h"
 
 enum SYS_HOST_CMD : u32 {
-    HOST_CMD_DSP_INIT = 0x80000001,          // starts what does not run yet, also after a failure
+    HOST_CMD_DSP_INIT = 0x80000001,          // once; after a failure the next goes on from there
     HOST_CMD_DSP_DEINIT = 0x80000002,        // ends the process once the face engines are released
     HOST_CMD_DSP_GET_VERSION = 0x80000006,   // DSP_VERSION_INFO, filled
     HOST_CMD_DSP_HANDLE_SIGNAL = 0x80000007, // for the host's crash handler: writes a status dump

@@ -67,7 +67,7 @@ i32 Disp_drvDevCreate(u32 voDev)
         LOG_ERROR("voDev error !voDev:%d,DISP_DRV_MAX_DEV_NUM:%d", voDev, DISP_DRV_MAX_DEV_NUM);
         return -1;
     }
-    if (Disp_drvGetDev(voDev)) // after a second DSP-init all goes on
+    if (Disp_drvGetDev(voDev)) // since a start that failed later
         return 0;
     g_stDispCommon.dev[voDev].voDev = voDev;
     g_stDispCommon.devCnt = voDev + 1;

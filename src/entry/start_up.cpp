@@ -113,12 +113,6 @@ const dsp::StartUpRow *dsp::startInOrder(std::span<const StartUpRow> rows)
     return nullptr;
 }
 
-void dsp::startAnew()
-{
-    nextMedia = std::begin(mediaModules);
-    nextAnalysis = std::begin(analysisModules);
-}
-
 i32 System_commonPlatSysInit(u32 boardType)
 {
     if (Sys_tskCreate(boardType) != 0) {

@@ -42,7 +42,4 @@ extern const std::span<const StartUpRow> ANALYSIS_MODULES;
 /** Starts what the board has, in the rows' order. Answers the first row that fails, else NULL. */
 const StartUpRow *startInOrder(std::span<const StartUpRow> rows);
 
-/** Lets the next DSP-init begin with the first module again, not behind those that run. */
-void startAnew();
-
 } // namespace dsp

@@ -1,6 +1,6 @@
 // Host commands that start and end the library and tell its version.
-#include <atomic>
 #include <cstdio>
+#include <mutex>
 
 #include "audio/audio_tsk.h"
 #include "dsp/dsp.h"
@@ -24,13 +24,15 @@ LOG_SOURCE("DSP", "sys_hostcmd");
 
 namespace {
 
-/** Once: after the failure of a later step its units run already. */
+/** Once for a board: after the failure of a later step its pools and units stand already. */
 i32 startMediaLayer()
 {
-    static bool isRunning;
-    if (!isRunning)
-        isRunning = System_commonPlatSysInit(SystemPrm_getDevBoardType()) == 0;
-    return isRunning ? 0 : -1;
+    static u32 startedBoard = 0xFFFFFFFF;
+    const u32 board = SystemPrm_getDevBoardType(); // 0 until the hardware record can be read
+    if (board != startedBoard && System_commonPlatSysInit(board) != 0)
+        return -1;
+    startedBoard = board;
+    return 0;
 }
 
 constexpr dsp::StartUpRow startUp[] = {
@@ -44,10 +46,11 @@ constexpr dsp::StartUpRow startUp[] = {
     {dsp::EVERY_BOARD, System_commonDevInit, "System_commonDevInit err !!!", LOG_LEVEL_WARN},
 };
 
-std::atomic<bool> isStarted; // from HOST_CMD_DSP_INIT to HOST_CMD_DSP_DEINIT
-
 i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
 {
+    static std::mutex lock;
+    static bool isStarted;
+    std::lock_guard guard(lock);
     if (isStarted) {
         LOG_WARN("DSP is started already");
         return dsp::CAMERA_BOARDS.contains(SystemPrm_getDevBoardType()) ? -1 : 0;
@@ -67,15 +70,15 @@ i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
     return 0;
 }
 
-/** With running face engines the process ends here. */
+/**
+ * The process ends within the face module's step, on every board; behind that comes only who finds
+ * another thread ending it. The rings stay: threads of the host may read them until then.
+ */
 i32 FUN_HOST_CMD_DSP_DEINIT(u32, void *)
 {
     Audio_tskDeInit();
-    dsp::closeSharedRings();
     Dfr_tskDeInit();
     Jpeg_tskDeInit();
-    dsp::startAnew();
-    isStarted = false;
     LOG_INFO("DSP DeInit Done !!!");
     return 0;
 }

@@ -38,7 +38,7 @@ struct VDEC_DEMUX_OBJ {
     std::atomic<u32> started;
     u32 tskId; // 0 until it exists
     u32 chan;
-    SHARE_RING_INFO *ring; // bound by each start: a second DSP-init brings another
+    SHARE_RING_INFO *ring; // bound by each start: the host may bring another
     u32 bufLen;            // of the ring
     dsp::Worker thread;    // Vdec_tskDemuxThread
     u32 demuxHandle;

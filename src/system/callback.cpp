@@ -21,33 +21,61 @@ DSP_DATA_CALLBACK g_pDataCallBackFunc;
 
 namespace {
 
-struct {
-    std::mutex lock;
-    dsp::PostedEvent events[64];
-    u32 first;
-    u32 count;
-    dsp::Worker thread; // begins with the first event
-} posted;
+/** Events on their way to a thread that raises them one after the other. */
+class Mailbox {
+public:
+    void post(const dsp::PostedEvent &event);
 
-std::optional<dsp::PostedEvent> takePosted()
+private:
+    static void *SystemPrm_eventThrMain(void *mailbox);
+    std::optional<dsp::PostedEvent> take();
+
+    std::mutex lock_;
+    dsp::PostedEvent events_[64] = {};
+    u32 first_ = 0;
+    u32 count_ = 0;
+    dsp::Worker thread_; // begins with the first event
+};
+
+Mailbox mailbox;
+
+// An answer to another event may hang, just because a part of the device has failed.
+Mailbox errorMailbox;
+
+void Mailbox::post(const dsp::PostedEvent &event)
 {
-    std::lock_guard guard(posted.lock);
-    if (posted.count == 0)
-        return {};
-    u32 first = posted.first;
-    posted.first = (first + 1) % std::size(posted.events);
-    posted.count--;
-    return posted.events[first];
+    {
+        std::lock_guard guard(lock_);
+        if (count_ == std::size(events_)) {
+            LOG_WARN("event 0x%x is dropped, the host takes none", event.info.type);
+            return;
+        }
+        events_[(first_ + count_++) % std::size(events_)] = event;
+    }
+    if (thread_.start(SystemPrm_eventThrMain, this) == 0)
+        thread_.wake();
 }
 
-void *SystemPrm_eventThrMain(void *)
+void *Mailbox::SystemPrm_eventThrMain(void *arg)
 {
+    auto &mailbox = *static_cast<Mailbox *>(arg);
     ENTER_THREAD("SystemPrm_eventThrMain");
-    while (posted.thread.turn(SAL_WAIT_FOREVER))
-        while (auto event = takePosted())
+    while (mailbox.thread_.turn(SAL_WAIT_FOREVER))
+        while (auto event = mailbox.take())
             SystemPrm_cbFunProc(&event->info, event->info.size ? event->payload : nullptr,
                                 event->info.size);
     return nullptr;
+}
+
+std::optional<dsp::PostedEvent> Mailbox::take()
+{
+    std::lock_guard guard(lock_);
+    if (count_ == 0)
+        return {};
+    u32 first = first_;
+    first_ = (first + 1) % std::size(events_);
+    count_--;
+    return events_[first];
 }
 
 thread_local bool isAnswering; // the host's function runs on this thread
@@ -91,16 +119,7 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
 
 void dsp::postEvent(const PostedEvent &event)
 {
-    {
-        std::lock_guard guard(posted.lock);
-        if (posted.count == std::size(posted.events)) {
-            LOG_WARN("event 0x%x is dropped, the host takes none", event.info.type);
-            return;
-        }
-        posted.events[(posted.first + posted.count++) % std::size(posted.events)] = event;
-    }
-    if (posted.thread.start(SystemPrm_eventThrMain, nullptr) == 0)
-        posted.thread.wake();
+    mailbox.post(event);
 }
 
 i32 SystemPrm_cbCacheError(u32)
@@ -109,6 +128,6 @@ i32 SystemPrm_cbCacheError(u32)
     log4j_msg_write_with_type(2, LOG4J_CONTROL, "DSP", "sync");
     dsp::PostedEvent event = {};
     event.info.type = STREAM_ELEMENT_SYS_ERROR;
-    dsp::postEvent(event);
+    errorMailbox.post(event);
     return 0;
 }

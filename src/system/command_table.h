@@ -74,13 +74,6 @@ i32 call(u32 chan, void *param)
     return pass(handler, chan, stream, param);
 }
 
-/** For commands that mean channel 0, whatever channel the host names. */
-template <auto handler>
-i32 callOnFirst(u32, void *param)
-{
-    return pass(handler, 0, 0, param);
-}
-
 /** For codes without a command that fail without a log line. */
 inline i32 refuse(u32, void *)
 {

@@ -1,4 +1,5 @@
-// What the library's engines on the graph framework do alike. Used by faces and text recognition.
+// What the library's engines on the graph framework do alike. Used by faces, speech and text
+// recognition.
 #pragma once
 
 #include "board/soc/face_graphs.h"

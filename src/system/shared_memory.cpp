@@ -1,14 +1,12 @@
-// Allocates and frees the rings of the parameter block, for start-up and shut-down.
+// Allocates the rings of the parameter block for DSP-init. They stay until the process ends.
 #include "system/shared_memory.h"
 
 #include <algorithm>
-#include <utility>
 
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
-#include "system/stream_pools.h"
 
 LOG_SOURCE("DSP", "sys_hostcmd");
 
@@ -34,18 +32,6 @@ constexpr PoolName recPoolNames[DSP_STREAM_CNT] = {
     {"RecThirdShareBuf", "RecPoolThr"},
 };
 
-/** What the library allocated for network pools: only this may go back to the heap. */
-u8 *ownNetRings[DSP_STREAM_CNT][DSP_MAX_CHN];
-
-/** What it allocated for the other rings: their readers never end, so it is kept for reuse. */
-struct RingMemory {
-    u8 *address;
-    u32 length;
-};
-RingMemory ownDecRings[DSP_MAX_CHN];
-RingMemory ownIpcRings[DSP_MAX_CHN];
-RingMemory ownBroadcastRings[DSP_MAX_CHN];
-
 /** Memory for a ring without any; raises its length to the minimum. False when memory is full. */
 bool allocateRing(u8 *&address, u32 &length, const char *tag, u32 room = 0)
 {
@@ -69,31 +55,19 @@ bool openPool(Pool &pool, const PoolName &names, u32 chan)
     return true;
 }
 
-bool openRing(SHARE_RING_INFO &ring, RingMemory &own, const char *tag, u32 room)
+bool openRing(SHARE_RING_INFO &ring, const char *tag, u32 room)
 {
     if (ring.pVirtAddr || ring.bufLen == 0)
         return true;
-    if (ring.bufLen > own.length) {
-        RingMemory larger = {nullptr, ring.bufLen};
-        if (!allocateRing(larger.address, larger.length, tag, room))
-            return false;
-        own = larger;
-    }
-    ring.pVirtAddr = own.address;
-    ring.bufLen = own.length;
     ring.wIdx = ring.rIdx = 0;
-    return true;
+    return allocateRing(ring.pVirtAddr, ring.bufLen, tag, room);
 }
 
 bool openStreamPools(DSP_INIT_PARA &para, u32 chan)
 {
     for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
-        NET_POOL_INFO &pool = para.netPool[stream][chan];
-        bool isHostRing = pool.vAddr;
-        if (!openPool(pool, netPoolNames[stream], chan))
+        if (!openPool(para.netPool[stream][chan], netPoolNames[stream], chan))
             return false;
-        if (!isHostRing)
-            ownNetRings[stream][chan] = pool.vAddr;
     }
     for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
         u32 packing = stream == MAIN_STREAM_CHN ? para.mainPackFlag : para.subPackFlag;
@@ -125,16 +99,15 @@ i32 System_commonDspShareBuffInit()
     }
     const struct {
         SHARE_RING_INFO *rings;
-        RingMemory *own;
         u32 count;
         PoolName names;
     } streamRings[] = {
-        {para->decShareBuf, ownDecRings, para->decChnCnt, {"DecShareBuf", "decShareBuf"}},
-        {para->ipcShareBuf, ownIpcRings, para->ipcChnCnt, {"IpcShareBuf", "ipcShareBuf"}},
+        {para->decShareBuf, para->decChnCnt, {"DecShareBuf", "decShareBuf"}},
+        {para->ipcShareBuf, para->ipcChnCnt, {"IpcShareBuf", "ipcShareBuf"}},
     };
-    for (const auto &[rings, own, count, names] : streamRings) {
+    for (const auto &[rings, count, names] : streamRings) {
         for (u32 i = 0; i < std::min(count, DSP_MAX_CHN); i++) {
-            if (!openRing(rings[i], own[i], names.tag, readerRoom)) {
+            if (!openRing(rings[i], names.tag, readerRoom)) {
                 LOG_ERROR("No Enough Mem For Rec Pool %d !!!", i);
                 return -1;
             }
@@ -146,7 +119,7 @@ i32 System_commonDspShareBuffInit()
         SHARE_RING_INFO &ring = para->broadcastShareBuf[i];
         LOG_WARN("APP: broadcastShareBuf[%d] totalLen=%d, vAddr=%p", i, ring.bufLen,
                  static_cast<void *>(ring.pVirtAddr));
-        if (!openRing(ring, ownBroadcastRings[i], "ShareBuf", 0)) {
+        if (!openRing(ring, "ShareBuf", 0)) {
             LOG_ERROR("No Enough Mem For Broadcast Pool %d !!!", i);
             return -1;
         }
@@ -154,23 +127,4 @@ i32 System_commonDspShareBuffInit()
     }
     LOG_INFO("++ modleCnt %d ++", para->modleCnt);
     return 0;
-}
-
-void dsp::closeSharedRings()
-{
-    DSP_INIT_PARA *para = requireInitPara();
-    if (!para)
-        return;
-    for (u32 chan = 0; chan < std::min(para->encChnCnt, DSP_MAX_CHN); chan++) {
-        for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN}) {
-            // Writers look at the address again under this lock.
-            MutexGuard guard(poolLocks[chan][stream]);
-            u8 *ring = std::exchange(para->netPool[stream][chan].vAddr, nullptr);
-            u8 *ownRing = std::exchange(ownNetRings[stream][chan], nullptr);
-            if (ownRing && ring == ownRing)
-                SAL_allocMemFree(ownRing);
-        }
-    }
-    for (u32 chan = 0; chan < std::min(para->decChnCnt, DSP_MAX_CHN); chan++)
-        para->decShareBuf[chan].pVirtAddr = nullptr;
 }

@@ -7,10 +7,3 @@ extern "C" {
 /** Allocates each ring that has a length and no address. 0 or -1. */
 i32 System_commonDspShareBuffInit();
 }
-
-namespace dsp {
-
-/** Takes the main and sub network rings and the decode rings out of use. */
-void closeSharedRings();
-
-} // namespace dsp

@@ -1,5 +1,5 @@
 // Starts the SoC's media interface: the common memory pools, planned for each board, then the units
-// that the board has. Called once by the DSP-init command.
+// that the board has. Called by the DSP-init command until it has succeeded.
 #include "system/soc_start.h"
 
 #include <algorithm>

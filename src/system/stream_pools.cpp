@@ -15,9 +15,9 @@ LOG_SOURCE("DSP_VENC", "system_prm");
 pthread_mutex_t g_ReadRecPool_mutexer = PTHREAD_MUTEX_INITIALIZER;
 pthread_cond_t g_ReadRecPool_conder = PTHREAD_COND_INITIALIZER;
 
-SAL_MUTEX *dsp::poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT];
-
 namespace {
+
+SAL_MUTEX *poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT]; // each for both pools of a stream
 
 constexpr u32 recHeadroom = 4096; // stays free in a record pool
 

@@ -57,9 +57,6 @@ struct StreamPools {
 /** None for the USB camera's stream before its start command, which brings its own pools. */
 std::optional<StreamPools> findStreamPools(u32 chan, u32 stream);
 
-/** For both pools of a stream. */
-extern SAL_MUTEX *poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT];
-
 /** Creates the locks that do not exist yet; false when there is no memory. */
 bool createPoolLocks();
 

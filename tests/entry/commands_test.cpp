@@ -1,6 +1,7 @@
 // The host's entry points, the groups' own answers, and the histories of commands and events.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
 
 #include "board/device/control.h"
@@ -14,6 +15,7 @@
 #include "system/init_para.h"
 #include "system/shared_memory.h"
 #include "tests/support/test_host.h"
+#include "tests/support/wait.h"
 
 namespace {
 
@@ -64,6 +66,11 @@ TEST(InitDspSys, NeedsTheHardwareRecord)
     EXPECT_EQ(InitDspSys(&para, nullptr), -1);
     EXPECT_NE(para, nullptr);
     EXPECT_EQ(TestHost::send(HOST_CMD_DSP_INIT), -1) << "an unknown board";
+
+    board::setNodeThere("/dev/DDM/pcp", true);
+    ASSERT_EQ(InitDspSys(&para, nullptr), 0);
+    EXPECT_EQ(TestHost::send(HOST_CMD_DSP_INIT), 0);
+    EXPECT_EQ(board::callCount("hd_common_mem_init"), 2U) << "the pools of this board";
 }
 
 TEST(Parameters, VideoFormatOfTheCameras)
@@ -220,4 +227,21 @@ TEST(History, EventsReachTheHostAndAreRecorded)
     EXPECT_EQ(SystemPrm_cbCacheError(0), 0);
     host.waitFor(STREAM_ELEMENT_SYS_ERROR);
     EXPECT_EQ(board::logLines().back(), "5 sync");
+}
+
+TEST(Events, ASystemErrorWaitsForNoAnswerToAnother)
+{
+    static std::atomic<bool> hasFailed, isAnswered;
+    TestHost host(123, [](HostEvent &event) {
+        if (event.info.type == STREAM_ELEMENT_SYS_ERROR)
+            hasFailed = true;
+        else
+            isAnswered = waitUntil([] { return hasFailed.load(); });
+    });
+    dsp::PostedEvent keyFrame = {};
+    keyFrame.info.type = STREAM_ELEMENT_REC_IFRAME_INFO;
+    for (u32 i = 0; i < 100; i++)
+        dsp::postEvent(keyFrame);
+    SystemPrm_cbCacheError(0);
+    EXPECT_TRUE(waitUntil([] { return isAnswered.load(); }));
 }

@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <ostream>
+#include <thread>
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
@@ -122,4 +123,52 @@ TEST(SecondDspInit, DoesNothingOnABoardWithoutCameras)
     ring.bufLen = 100;
     EXPECT_EQ(host.start(), 0);
     EXPECT_EQ(ring.pVirtAddr, nullptr);
+}
+
+TEST(SecondDspInit, WaitsForOneOfAnotherThread)
+{
+    TestHost host(123);
+    i32 other = -1;
+    {
+        std::jthread thread([&] { other = host.start(); });
+        EXPECT_EQ(host.start(), 0);
+    }
+    EXPECT_EQ(other, 0);
+    EXPECT_EQ(board::callCount("hd_common_init"), 1U);
+}
+
+namespace {
+
+/** A host's thread that reads a live stream all the time. */
+void *readStream(void *arg)
+{
+    const NET_POOL_INFO &pool = *static_cast<NET_POOL_INFO *>(arg);
+    for (;;)
+        for (u32 i = 0; i < pool.wIdx; i += 4096)
+            static_cast<void>(*static_cast<const volatile u8 *>(pool.vAddr + i));
+    return nullptr;
+}
+
+} // namespace
+
+TEST(DspDeinit, EndsTheProcessWhileStreamsRunAndAreRead)
+{
+    board::machinePath("/var"); // the root is the test's
+    EXPECT_EXIT(
+        {
+            TestHost running(108);
+            running.addPools();
+            if (running.start() != 0 || running.startCameras() != 0 ||
+                running.send(HOST_CMD_START_ENCODE) != 0 ||
+                running.send(HOST_CMD_START_SUB_ENCODE) != 0)
+                _exit(1);
+            NET_POOL_INFO &pool = running.para.netPool[MAIN_STREAM_CHN][0];
+            pthread_t reader;
+            if (!waitUntil([&] { return pool.wIdx > 0; }) ||
+                pthread_create(&reader, nullptr, readStream, &pool) != 0)
+                _exit(1);
+            running.send(HOST_CMD_DSP_DEINIT);
+            _exit(2);
+        },
+        testing::ExitedWithCode(0), "");
 }

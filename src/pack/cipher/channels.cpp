@@ -234,7 +234,7 @@ CIPHER_CHN_INFO *dsp::findEncryption(u32 chn)
 
 i32 Cipher_drvInit()
 {
-    if (g_stCipherCommon.isStarted) // by an earlier DSP-init, whose channels go on
+    if (g_stCipherCommon.isStarted) // its channels go on
         return 0;
     const i32 result = Cipher_halInitDevice();
     if (result != 0)
