@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "board/capture/control.h"
@@ -229,6 +230,19 @@ TEST(Capture, AWakeUpDoesNotTakeThePlaceOfTheStart)
         ASSERT_EQ(Capt_drvSetPullOut(chan, 1), 0);
         EXPECT_TRUE(givesFrames(chan)) << chan;
     }
+    EXPECT_EQ(board::callCount("ISP_Create"), 1U);
+}
+
+TEST(Capture, TheLastCameraCreatesTheIspAlsoWhileAnotherStartsAnew)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
+    std::thread last([] { EXPECT_EQ(TestHost::send(HOST_CMD_CAPT_START, 1), 0); });
+    EXPECT_TRUE(waitUntil([] { return board::callCount("ISP_GetVersion") == 1; }));
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
+    last.join();
     EXPECT_EQ(board::callCount("ISP_Create"), 1U);
 }
 
