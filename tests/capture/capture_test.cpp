@@ -17,6 +17,7 @@
 #include "dsp/capture.h"
 #include "system/softdog.h"
 #include "tests/capture/capture_calls.h"
+#include "tests/support/start_failures.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 
@@ -244,6 +245,19 @@ TEST(Capture, TheLastCameraCreatesTheIspAlsoWhileAnotherStartsAnew)
     EXPECT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
     last.join();
     EXPECT_EQ(board::callCount("ISP_Create"), 1U);
+}
+
+TEST(Capture, StartsAfterEachStepHasFailed)
+{
+    static TestHost *host;
+    test::failEachStep(
+        {"hd_videocap_start", "ISP_PreInit", "ISP_GetMemSize", "ISP_GetLVDSAttr", "ISP_Create",
+         "pthread_create"},
+        [] {
+            host = new TestHost(108);
+            EXPECT_EQ(host->start(), 0);
+        },
+        [] { return host->startCameras(); });
 }
 
 class RefusedStandby : public testing::TestWithParam<u32> {}; // one board for each way to sleep
