@@ -175,6 +175,28 @@ TEST(Capture, WdrSwitchOpensThePathsAnew)
     EXPECT_TRUE(givesFrames(0));
 }
 
+TEST(Capture, ARefusedWdrSwitchLeavesTheCamerasAsTheyWere)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    for (u32 chan : {0, 1})
+        ASSERT_EQ(Capt_drvSetPullOut(chan, 1), 0);
+    for (const char *step : {"stop", "close", "set", "open", "start"}) {
+        board::failNext(std::string("hd_videocap_") + step, 1, -1, 1);
+        EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), -1) << step;
+        EXPECT_TRUE(givesFrames(0) && givesFrames(1)) << step;
+    }
+
+    // When only the unit behind the camera refuses, the way back is not taken for done.
+    board::failNext("hd_videoproc_set");
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), -1);
+    board::clearCalls();
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 0U), 0);
+    EXPECT_EQ(board::callCount("hd_videocap_open"), 2U);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
+}
+
 TEST(Capture, WdrSetsTheIspLevelsOfEachBoard)
 {
     TestHost host(100);
