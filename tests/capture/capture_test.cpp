@@ -282,6 +282,18 @@ TEST(Capture, StartsAfterEachStepHasFailed)
         [] { return host->startCameras(); });
 }
 
+TEST(Capture, ARestartKeepsTheExposureThatIsSetMeanwhile)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    std::thread restart([] { EXPECT_EQ(VI_FRAME_SensorRestart(0), 0); });
+    EXPECT_TRUE(waitUntil([] { return ispValue(0, ISP_AE_SHUT_SLOWEST_I) == 20000; }));
+    EXPECT_EQ(VI_ISP_SetWDRMod(0, VI_WDR_SHDR), 0);
+    restart.join();
+    EXPECT_EQ(ispValue(0, ISP_AE_SHUT_SLOWEST_I), 10000U);
+}
+
 class RefusedStandby : public testing::TestWithParam<u32> {}; // one board for each way to sleep
 
 TEST_P(RefusedStandby, LeavesTheCameraAsItWas)
