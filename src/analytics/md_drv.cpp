@@ -87,7 +87,7 @@ void readDayNight(u32 chan)
     u32 isDay = -1;
     if (!dsp::ispHandle(chan))
         return;
-    if (i32 result = Capt_drvIspGetPrm(chan, ISP_DAY_STATE_I, &isDay))
+    if (i32 result = Capt_drvIspGetPrm(chan, ISP_DAY_STATUS_I, &isDay))
         LOG_ERROR("MD get isp day or nitht status failed. ret %d.", result);
     else if (isDay != u32(-1))
         g_stMdDrvCtrl.dayOrNight = isDay;

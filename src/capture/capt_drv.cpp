@@ -31,7 +31,7 @@ namespace {
 
 constexpr u32 pictureWidth = 1920;
 constexpr u32 pictureHeight = 1080;
-constexpr u32 wdrUnknown = 0xFFFFFFFF; // the first request always reaches the sensor
+constexpr u32 wdrUnknown = 0xFFFFFFFF; // the next request always reaches the sensor
 
 /** Boards whose ISP gets other levels with two exposures per picture, and a lower brightness. */
 constexpr dsp::BoardSet wdrLevelBoards = {40, 100, 108, 119, 120, 121, 122, 125, 129, 130, 131};
@@ -331,6 +331,7 @@ i32 Capt_drvSetVideoWdr(u32 chan, u32 mode)
     }
     if (VI_FRAME_SetWDRMod(chan, mode) != 0) {
         LOG_ERROR("VI_FRAME_SetWDRMod err !");
+        info.wdrMode = wdrUnknown; // the sensor may have switched, and the unit behind it not
         return -1;
     }
     setWdrLevels(mode != 0);

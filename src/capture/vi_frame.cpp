@@ -2,6 +2,7 @@
 #include "capture/vi_frame.h"
 
 #include <algorithm>
+#include <mutex>
 #include <span>
 
 #include "capture/camera_abilities.h"
@@ -30,6 +31,7 @@ struct VI_FRAME_CTRL {
 };
 
 VI_FRAME_CTRL g_stViFrameCtrl;
+std::mutex creationLock; // of the ISP: the host may start its cameras from several threads
 
 bool hasPrivateIsp(u32 chan)
 {
@@ -111,9 +113,10 @@ i32 VI_FRAME_Start(u32 chan)
         result = VI_ISIF_ReSetSensorReg(chan);
     if (report(chan, result, "chan %d VI_ISIF_Start failed") != 0)
         return -1;
-    g_stViFrameCtrl.chn[chan].hasStarted = 1;
     LOG_INFO("VI Start Chn %d !!!", chan);
 
+    std::lock_guard guard(creationLock);
+    g_stViFrameCtrl.chn[chan].hasStarted = 1;
     bool haveAllStarted = std::ranges::all_of(boardChannels(), &VI_FRAME_CHN_INFO::hasStarted);
     if (haveAllStarted && !g_stViFrameCtrl.isIspCreated) {
         LOG_INFO("VI Start Create Isp !!!");

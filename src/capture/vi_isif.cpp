@@ -183,8 +183,10 @@ i32 setStandby(u32 chan, bool isStandby)
 }
 
 /** A short exposure in between makes the restarted sensor take the ISP's limits anew. */
-i32 renewExposureLimits(u32 chan, const VI_ISP_CHN_INFO &isp)
+i32 renewExposureLimits(u32 chan)
 {
+    const VI_ISP_CHN_INFO &isp = g_stViIspCtrl.chn[chan];
+    dsp::MutexGuard guard(isp.lock); // the limits follow the light
     struct Step {
         u32 key;
         u32 value;
@@ -398,7 +400,7 @@ i32 VI_ISIF_SensorRestart(u32 chan)
     LOG_WARN("5.chn %d ,finish restart", chan);
 
     // Before the last camera has started there is no ISP, and nothing to set.
-    if (isp.handle && renewExposureLimits(chan, isp) != 0)
+    if (isp.handle && renewExposureLimits(chan) != 0)
         return -1;
     if (i32 status = VI_ISIF_ReSetSensorReg(chan))
         LOG_ERROR("status %d,chan %d, VI_ISIF_ReSetSensorReg failed", status, chan);

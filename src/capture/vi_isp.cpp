@@ -257,6 +257,18 @@ void setPlatformExposure(const VI_CHN_ATTR &attr, u32 mode)
     vendor_isp_set_ae(SOC_AE_LONGEST_EXPOSURE, &exposure);
 }
 
+/** Once; without it the exposure would stay as it is. */
+i32 startStatusThread()
+{
+    pthread_t &thread = g_stViIspCtrl.statusThread;
+    if (!thread &&
+        SAL_thrCreate(&thread, VI_ISP_StatusUpdateThr, dsp::middlePriority(), 0, nullptr) != 0) {
+        thread = 0;
+        return -1;
+    }
+    return 0;
+}
+
 } // namespace
 
 // --- Creation ----------------------------------------------------------------------------------
@@ -284,7 +296,7 @@ i32 VI_ISP_PrivateCreate(const VI_ISP_LIST *list)
     }
     if (g_stViIspCtrl.isPrivateCreated) {
         LOG_WARN("isp is Created");
-        return 0;
+        return startStatusThread();
     }
     if (list->count == 0)
         return 0;
@@ -360,9 +372,7 @@ i32 VI_ISP_PrivateCreate(const VI_ISP_LIST *list)
     for (u32 chan = 0; chan < list->count; chan++)
         VI_ISP_SetWDRMod(chan, VI_WDR_LINEAR);
     g_stViIspCtrl.isPrivateCreated = 1;
-    SAL_thrCreate(&g_stViIspCtrl.statusThread, VI_ISP_StatusUpdateThr, dsp::middlePriority(), 0,
-                  nullptr);
-    return 0;
+    return startStatusThread();
 }
 
 i32 VI_ISP_PlatformCreate(const VI_ISP_LIST *list)

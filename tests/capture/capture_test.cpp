@@ -3,6 +3,7 @@
 
 #include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "board/capture/control.h"
@@ -16,6 +17,7 @@
 #include "dsp/capture.h"
 #include "system/softdog.h"
 #include "tests/capture/capture_calls.h"
+#include "tests/support/start_failures.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 
@@ -173,6 +175,28 @@ TEST(Capture, WdrSwitchOpensThePathsAnew)
     EXPECT_TRUE(givesFrames(0));
 }
 
+TEST(Capture, ARefusedWdrSwitchLeavesTheCamerasAsTheyWere)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    for (u32 chan : {0, 1})
+        ASSERT_EQ(Capt_drvSetPullOut(chan, 1), 0);
+    for (const char *step : {"stop", "close", "set", "open", "start"}) {
+        board::failNext(std::string("hd_videocap_") + step, 1, -1, 1);
+        EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), -1) << step;
+        EXPECT_TRUE(givesFrames(0) && givesFrames(1)) << step;
+    }
+
+    // When only the unit behind the camera refuses, the way back is not taken for done.
+    board::failNext("hd_videoproc_set");
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), -1);
+    board::clearCalls();
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 0U), 0);
+    EXPECT_EQ(board::callCount("hd_videocap_open"), 2U);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_SET_WDR, 0, 1U), 0);
+}
+
 TEST(Capture, WdrSetsTheIspLevelsOfEachBoard)
 {
     TestHost host(100);
@@ -230,6 +254,44 @@ TEST(Capture, AWakeUpDoesNotTakeThePlaceOfTheStart)
         EXPECT_TRUE(givesFrames(chan)) << chan;
     }
     EXPECT_EQ(board::callCount("ISP_Create"), 1U);
+}
+
+TEST(Capture, TheLastCameraCreatesTheIspAlsoWhileAnotherStartsAnew)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
+    std::thread last([] { EXPECT_EQ(TestHost::send(HOST_CMD_CAPT_START, 1), 0); });
+    EXPECT_TRUE(waitUntil([] { return board::callCount("ISP_GetVersion") == 1; }));
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
+    last.join();
+    EXPECT_EQ(board::callCount("ISP_Create"), 1U);
+}
+
+TEST(Capture, StartsAfterEachStepHasFailed)
+{
+    static TestHost *host;
+    test::failEachStep(
+        {"hd_videocap_start", "ISP_PreInit", "ISP_GetMemSize", "ISP_GetLVDSAttr", "ISP_Create",
+         "pthread_create"},
+        [] {
+            host = new TestHost(108);
+            EXPECT_EQ(host->start(), 0);
+        },
+        [] { return host->startCameras(); });
+}
+
+TEST(Capture, ARestartKeepsTheExposureThatIsSetMeanwhile)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    std::thread restart([] { EXPECT_EQ(VI_FRAME_SensorRestart(0), 0); });
+    EXPECT_TRUE(waitUntil([] { return ispValue(0, ISP_AE_SHUT_SLOWEST_I) == 20000; }));
+    EXPECT_EQ(VI_ISP_SetWDRMod(0, VI_WDR_SHDR), 0);
+    restart.join();
+    EXPECT_EQ(ispValue(0, ISP_AE_SHUT_SLOWEST_I), 10000U);
 }
 
 class RefusedStandby : public testing::TestWithParam<u32> {}; // one board for each way to sleep
