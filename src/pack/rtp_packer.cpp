@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "pack/adts.h"
 #include "pack/byte_writer.h"
 #include "pack/rtp_payload.h"
 #include "platform/align.h"
@@ -36,7 +37,6 @@ namespace {
 constexpr u32 memSize = 436;
 constexpr u32 infoPayloadType = 112;
 constexpr u32 privateHeaderSize = 12;
-constexpr u32 adtsHeaderSize = 7;
 constexpr u32 largestPacket = 5120; // taken for a size out of range
 constexpr u32 largestInfoPacket = 64;
 constexpr u32 extendedTrailerSize = 4;

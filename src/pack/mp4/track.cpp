@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "pack/adts.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "mp4mux");
@@ -73,11 +74,7 @@ const Mp4Codec *findCodec(Mp4TrackKind kind, u32 number)
 /** What a decoder of sound needs to know. */
 std::vector<u8> audioConfig(u32 codec, u32 sampleRate, u32 channels)
 {
-    constexpr u32 rates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                             22050, 16000, 12000, 11025, 8000,  7350};
-    constexpr u32 otherRate = 8; // 16000
-    const u32 *found = std::ranges::find(rates, sampleRate);
-    const u32 index = found == std::end(rates) ? otherRate : found - rates;
+    const u32 index = sampleRateIndex(sampleRate);
     auto bytes = [](auto... values) { return std::vector<u8>{static_cast<u8>(values)...}; };
     switch (codec) {
     case PACK_STREAM_AAC:

@@ -3,11 +3,9 @@
 #pragma once
 
 #include <algorithm>
-#include <array>
 #include <iterator>
 #include <span>
 
-#include "pack/byte_writer.h"
 #include "pack/packer.h"
 
 namespace dsp {
@@ -49,28 +47,6 @@ inline bool beginsWholeJpeg(std::span<const u8> payload)
 inline bool beginsWithAdts(std::span<const u8> payload)
 {
     return payload.size() > 7 && payload[0] == 0xFF && payload[1] >> 4 == 0xF;
-}
-
-inline constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                                                  22050, 16000, 12000, 11025, 8000,  7350};
-
-/** The ADTS header of a frame of AAC that has come without. An unknown rate counts as 16 kHz. */
-inline std::array<u8, 7> makeAdtsHeader(u32 sampleRate, u32 channels, size_t frameSize)
-{
-    constexpr u32 unknown = 8;
-    const auto *const end = std::end(g_lSampleFrequencyIndex);
-    const u32 *rate = std::find(std::begin(g_lSampleFrequencyIndex), end, sampleRate);
-    std::array<u8, 7> header;
-    ByteWriter out(header.data());
-    out.half(0xFFF9);
-    out.bits(2, 1); // low complexity
-    out.bits(4, rate == end ? unknown : static_cast<u32>(rate - g_lSampleFrequencyIndex));
-    out.bits(2, 0);
-    out.bits(2, channels);
-    out.bits(4, 0);
-    out.bits(13, static_cast<u32>(frameSize + header.size()));
-    out.bits(13, 0x1FFC);
-    return header;
 }
 
 } // namespace dsp

@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "pack/byte_writer.h"
 #include "pack/packer.h"
@@ -315,12 +316,11 @@ bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
         return RTP_pack_other_stream(privatePayload, pes.payload, pes.isUnitEnd);
     }
 
-    constexpr u32 adtsSize = 7;
-    if (type != PACK_STREAM_AAC || pes.payload.size() <= adtsSize)
+    if (type != PACK_STREAM_AAC || pes.payload.size() <= adtsHeaderSize)
         return RTP_pack_other_stream(tracks_[AUDIO].payloadType, pes.payload, pes.isUnitEnd);
     // The ADTS header becomes a section with the access unit's size.
     const u32 before = other_.length;
-    const Payload unit = pes.payload.subspan(adtsSize);
+    const Payload unit = pes.payload.subspan(adtsHeaderSize);
     u8 section[4];
     ByteWriter out(section);
     out.half(16);

@@ -1,4 +1,5 @@
 // Sound of RTP packets: its payload headers go, and each frame gets what a file needs before it.
+#include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
 #include "playback/convert/payload_types.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "pack/adts.h"
 #include "pack/byte_writer.h"
 #include "playback/demux/iso_context.h"
 
@@ -364,8 +365,6 @@ void readMp4v(ISODEMUX_TRACK &track)
 /** MPEG-4 sound: what its frames need in front, and of which codec they are. */
 u32 readMp4a(ISODEMUX_CTX &ctx, ISODEMUX_TRACK &track)
 {
-    static constexpr u32 rates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
-                                    22050, 16000, 12000, 11025, 8000,  7350};
     track.audioCodec = ISO_AUDIO_AAC;
     const std::span<const u8> config = readEsds(track, track.audioCodec);
     if (track.audioCodec == ISO_AUDIO_MP3) {
@@ -377,22 +376,15 @@ u32 readMp4a(ISODEMUX_CTX &ctx, ISODEMUX_TRACK &track)
     in.bits(5); // object type: the header says AAC LC for all
     const u32 rate = in.bits(4);
     const u32 channels = in.bits(4);
-    if (!in.isWhole() || rate >= std::size(rates))
+    if (!in.isWhole() || rate >= std::size(g_lSampleFrequencyIndex))
         return ISODEMUX_ERR_FORMAT;
-    ctx.film.output.audioSampleRate = rates[rate];
+    ctx.film.output.audioSampleRate = g_lSampleFrequencyIndex[rate];
     ctx.film.output.audioBits = 16;
     ctx.film.output.audioChannels = channels;
 
-    ByteWriter out(track.config);
-    out.half(0xFFF9); // MPEG-2, no CRC
-    out.bits(2, 1);   // AAC LC
-    out.bits(4, rate);
-    out.bits(1, 0);
-    out.bits(3, channels);
-    out.bits(6, 0);
-    out.half(0);
-    out.byte(0xFC);
-    track.configLength = out.length();
+    // Each frame brings its size later.
+    std::ranges::copy(makeAdtsHeader(g_lSampleFrequencyIndex[rate], channels, 0), track.config);
+    track.configLength = adtsHeaderSize;
     return ISODEMUX_OK;
 }
 

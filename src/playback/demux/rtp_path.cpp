@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "platform/log.h"
 #include "playback/convert/payload_types.h"

@@ -1,0 +1,43 @@
+// The ADTS header, which stands before each frame of AAC in streams, and the numbers of sampling
+// rates in it and in MPEG-4 descriptions.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "pack/byte_writer.h"
+
+namespace dsp {
+
+constexpr u32 adtsHeaderSize = 7;
+
+inline constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
+                                                  22050, 16000, 12000, 11025, 8000,  7350};
+
+/** The number of a sampling rate. An unknown one counts as 16 kHz. */
+constexpr u32 sampleRateIndex(u32 rate)
+{
+    constexpr u32 unknown = 8;
+    const auto *const end = std::end(g_lSampleFrequencyIndex);
+    const u32 *found = std::find(std::begin(g_lSampleFrequencyIndex), end, rate);
+    return found == end ? unknown : static_cast<u32>(found - g_lSampleFrequencyIndex);
+}
+
+/** The header of a frame that has come without. */
+inline std::array<u8, adtsHeaderSize> makeAdtsHeader(u32 sampleRate, u32 channels, size_t frameSize)
+{
+    std::array<u8, adtsHeaderSize> header;
+    ByteWriter out(header.data());
+    out.half(0xFFF9); // MPEG-2, no CRC
+    out.bits(2, 1);   // low complexity
+    out.bits(4, sampleRateIndex(sampleRate));
+    out.bits(1, 0);
+    out.bits(3, channels);
+    out.bits(4, 0);
+    out.bits(13, static_cast<u32>(frameSize + header.size()));
+    out.bits(13, 0x1FFC);
+    return header;
+}
+
+} // namespace dsp
