@@ -31,16 +31,18 @@ protected:
         EXPECT_EQ(host.start(), 0);
     }
 
+    /** A packet as the ring holds it; `type` has the marker. */
+    static Bytes makePacket(u8 type, u32 number, u32 time, const Bytes &payload)
+    {
+        const size_t length = 16 + payload.size();
+        return join({{3, 0, u8(length), u8(length >> 8), 0x80, type, u8(number >> 8), u8(number),
+                      u8(time >> 24), u8(time >> 16), u8(time >> 8), u8(time), 0, 0, 0, 1},
+                     payload});
+    }
     /** One packet of sound, 20 ms of it. */
     static Bytes makeSound(u32 number)
     {
-        Bytes unit = {3, 0, 176, 0, 0x80, 0x80, u8(number >> 8), u8(number), 0, 0,
-                      0, 0, 0,   0, 0,    1};
-        const u32 time = number * 160;
-        for (u32 i = 0; i < 4; i++)
-            unit[8 + i] = u8(time >> (24 - 8 * i));
-        unit.resize(176, u8(number));
-        return unit;
+        return makePacket(0x80, number, number * 160, Bytes(160, u8(number)));
     }
     void write(u32 number)
     {
@@ -118,32 +120,13 @@ TEST_F(HostStream, LastsAsLongAsItsSound)
 TEST_F(HostStream, AacOfAStandardSenderIsHeard)
 {
     ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
-    u8 number = 0;
+    u32 number = 0;
     for (const Bytes &frame : test::makeClip(VIDEO_ENC_TYPE_H264).sounds) {
-        const u32 length = static_cast<u32>(20 + frame.size());
-        const u32 size = static_cast<u32>(frame.size()) << 3;
-        const Bytes head = {3,
-                            0,
-                            u8(length),
-                            u8(length >> 8),
-                            0x80,
-                            0x80 | 104,
-                            0,
-                            ++number,
-                            0,
-                            0,
-                            u8(4 * number),
-                            0,
-                            0,
-                            0,
-                            0,
-                            1,
-                            0,
-                            16,
-                            u8(size >> 8),
-                            u8(size)};
-        const Bytes unit = join({head, frame});
-        ASSERT_EQ(SystemPrm_writeDecSharedPool(0, unit.data(), length), 0);
+        number++;
+        const size_t size = frame.size() << 3;
+        const Bytes payload = join({{0, 16, u8(size >> 8), u8(size)}, frame});
+        const Bytes unit = makePacket(0x80 | 104, number, number * 1024, payload);
+        ASSERT_EQ(SystemPrm_writeDecSharedPool(0, unit.data(), u32(unit.size())), 0);
     }
     EXPECT_TRUE(waitUntil([] {
         const std::vector<i16> heard = board::playedSound(0).samples;
