@@ -64,7 +64,6 @@ private:
     bool takeAac(Payload payload);
     bool takeMpeg(Payload payload);
     bool takeWhole(Payload payload);
-    bool takeNothing(Payload payload);
     bool takeSingleUnit(Payload payload);
     bool takeFragment(Payload payload, u32 headerSize);
     void recordEncrypted(u32 nalType);

@@ -37,7 +37,6 @@ enum H265UnitType : u32 {
     h265Paci = 50,
 };
 
-constexpr u32 h265HeaderSize = 2; // of units and aggregation packets
 constexpr u32 mpegHeaderSize = 4;
 
 u32 h264Type(u8 first)
@@ -155,8 +154,8 @@ u32 RtpDemuxer::detectCodec(Payload payload)
     }
     if (isEncrypted())
         return RTP_VIDEO_H264;
-    if (h265BaseType(payload[0]) == h265Aggregation && payload.size() > h265HeaderSize &&
-        hasParameterSets(payload.subspan(h265HeaderSize), h265BaseType, h265Vps, h265Sps))
+    if (h265BaseType(payload[0]) == h265Aggregation && payload.size() > h265Codec.nal.headerSize &&
+        hasParameterSets(payload.subspan(h265Codec.nal.headerSize), h265BaseType, h265Vps, h265Sps))
         return RTP_VIDEO_H265;
     if (!held_.lastLen)
         return codec_;
@@ -278,10 +277,10 @@ bool RtpDemuxer::takeH265(Payload payload)
     if (type == h265Paci)
         return true;
     if (type == h265Aggregation) {
-        if (payload.size() < h265HeaderSize)
+        if (payload.size() < nal.headerSize)
             return false;
         track_->packing = RTP_PACKING_STAP;
-        output(payload.subspan(h265HeaderSize));
+        output(payload.subspan(nal.headerSize));
         return true;
     }
     const bool isFragment = type == h265Fragment;
