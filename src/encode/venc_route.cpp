@@ -32,12 +32,12 @@ void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame)
     }
 }
 
-/** A producer that gives its newest picture as often as it is asked. */
+/** A producer of which the newest picture is taken. */
 struct LatestPictures {
     i32 (*get)(u32 chan, LATEST_FRAME_REF *ref);
     i32 (*put)(u32 chan, const LATEST_FRAME_REF *ref);
     const char *putFailure;
-    bool areRepeated = false; // until there is a new one
+    bool areRepeated = false; // each one comes until there is a newer one
 };
 
 constexpr LatestPictures livePictures = {FrameOut_drvGetFrame, FrameOut_drvPutFrame,
@@ -45,7 +45,7 @@ constexpr LatestPictures livePictures = {FrameOut_drvGetFrame, FrameOut_drvPutFr
 constexpr LatestPictures fusedPictures = {Eif_drvGetFrame, Eif_drvPutFrame,
                                           "Eif Put Frame Failed !!!"};
 
-/** Sends the newest picture unless it was the last one already. */
+/** Sends the newest picture unless it has been sent already. */
 bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u32 &lastSent)
 {
     LATEST_FRAME_REF ref = {};
