@@ -28,6 +28,8 @@ int __wrap_posix_memalign(void **memory, size_t alignment, size_t size)
 int __wrap_pthread_create(pthread_t *thread, const pthread_attr_t *attributes, ThreadEntry entry,
                           void *argument)
 {
-    return board::countCall("pthread_create") ? EAGAIN
-                                              : pthread_create(thread, attributes, entry, argument);
+    if (!board::countCall("pthread_create"))
+        return pthread_create(thread, attributes, entry, argument);
+    *thread = pthread_self(); // a failure may leave anything there
+    return EAGAIN;
 }

@@ -167,10 +167,8 @@ i32 Cd_drvCreate(CD_DEV_INFO &dev, u32 chan)
     dev.proc = Cd_drvProc;
     LOG_INFO("Zor CD init ok! ");
     if (!dev.thread && SAL_thrInheritCreate(&dev.thread, Cd_drvThrMain, dsp::middlePriority(), 0,
-                                            reinterpret_cast<void *>(chan)) != 0) {
-        dev.thread = 0;
+                                            reinterpret_cast<void *>(chan)) != 0)
         return -1;
-    }
     if (!dev.DupHandle && openChannel(dev, chan) != 0)
         return -1;
     dev.created = 1;

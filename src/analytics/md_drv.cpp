@@ -363,10 +363,8 @@ i32 ZorMd_drvStart(u32 chan)
     if (createOnce(chan) != 0)
         return -1;
     if (!dev.thread && SAL_thrInheritCreate(&dev.thread, ZorMd_drvThrMain, dsp::middlePriority(), 0,
-                                            reinterpret_cast<void *>(chan)) != 0) {
-        dev.thread = 0;
+                                            reinterpret_cast<void *>(chan)) != 0)
         return -1;
-    }
     if (!dev.DupHandle && ZorMd_drvCreateDupHandle(chan) != 0) {
         LOG_ERROR("ZorMd_drvGetDupHandle err !!!");
         return -1;

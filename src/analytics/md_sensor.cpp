@@ -165,10 +165,8 @@ i32 SensorMd_drvStart(u32 chan)
     if (ctrl.sensorEnable)
         return 0;
     if (!ctrl.sensorThread && SAL_thrCreate(&ctrl.sensorThread, SensorMd_drvThrMain,
-                                            dsp::middlePriority(), 0, nullptr) != 0) {
-        ctrl.sensorThread = 0;
+                                            dsp::middlePriority(), 0, nullptr) != 0)
         return -1;
-    }
     enable(1);
     return 0;
 }

@@ -203,11 +203,9 @@ i32 Ocr_drvStart(const OCR_PARAM *param)
         LOG_ERROR("the board has no USB camera");
         return -1;
     }
-    if (!ctrl.thread && SAL_thrInheritCreate(&ctrl.thread, Ocr_drvThrMain, dsp::middlePriority(), 0,
-                                             nullptr) != 0) {
-        ctrl.thread = 0;
+    if (!ctrl.thread &&
+        SAL_thrInheritCreate(&ctrl.thread, Ocr_drvThrMain, dsp::middlePriority(), 0, nullptr) != 0)
         return -1;
-    }
     ctrl.schedule.restart();
     if (source->running.exchange(1))
         LOG_WARN("ocr is Running !!!");

@@ -104,10 +104,8 @@ i32 Qr_drvCreate(QR_DEV_INFO &dev, u32 source)
         dev.created = 1;
     }
     if (!dev.thread &&
-        SAL_thrInheritCreate(&dev.thread, Qr_drvThrMain, dsp::middlePriority(), 0, &dev) != 0) {
-        dev.thread = 0;
+        SAL_thrInheritCreate(&dev.thread, Qr_drvThrMain, dsp::middlePriority(), 0, &dev) != 0)
         return -1;
-    }
     if (Qr_drvDupHandle(dev, source) != 0) {
         LOG_ERROR("dup hdl create failed!");
         return -1;

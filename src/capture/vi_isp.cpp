@@ -262,10 +262,8 @@ i32 startStatusThread()
 {
     pthread_t &thread = g_stViIspCtrl.statusThread;
     if (!thread &&
-        SAL_thrCreate(&thread, VI_ISP_StatusUpdateThr, dsp::middlePriority(), 0, nullptr) != 0) {
-        thread = 0;
+        SAL_thrCreate(&thread, VI_ISP_StatusUpdateThr, dsp::middlePriority(), 0, nullptr) != 0)
         return -1;
-    }
     return 0;
 }
 

@@ -85,17 +85,15 @@ constexpr dsp::StartUpRow analysisModules[] = {
     {analysisBoards, supportSpeech, ""},
 };
 
-/** Where the next start of each table goes on: what runs is not started again. */
-const dsp::StartUpRow *nextMedia = std::begin(mediaModules);
-const dsp::StartUpRow *nextAnalysis = std::begin(analysisModules);
+/** What the next start has to start of each table: what runs is not started again. */
+std::span<const dsp::StartUpRow> mediaLeft = mediaModules;
+std::span<const dsp::StartUpRow> analysisLeft = analysisModules;
 
-/** Starts the modules from the one that failed the last time. Answers the one that fails now. */
-const dsp::StartUpRow *startRest(std::span<const dsp::StartUpRow> rows,
-                                 const dsp::StartUpRow *&next)
+/** Starts what is left. Answers the module that fails: the next start begins with it. */
+const dsp::StartUpRow *startRest(std::span<const dsp::StartUpRow> &left)
 {
-    const dsp::StartUpRow *end = rows.data() + rows.size();
-    const dsp::StartUpRow *failed = dsp::startInOrder({next, end});
-    next = failed ? failed : end;
+    const dsp::StartUpRow *failed = dsp::startInOrder(left);
+    left = left.subspan(failed ? failed - left.data() : left.size());
     return failed;
 }
 
@@ -124,7 +122,7 @@ i32 System_commonPlatSysInit(u32 boardType)
 
 i32 System_commonDspSysInit()
 {
-    if (const dsp::StartUpRow *failed = startRest(mediaModules, nextMedia)) {
+    if (const dsp::StartUpRow *failed = startRest(mediaLeft)) {
         LOG_ERROR("%s", failed->failure);
         return -1;
     }
@@ -134,7 +132,7 @@ i32 System_commonDspSysInit()
 
 i32 System_commonDspAiInit()
 {
-    if (const dsp::StartUpRow *failed = startRest(analysisModules, nextAnalysis)) {
+    if (const dsp::StartUpRow *failed = startRest(analysisLeft)) {
         LOG_ERROR("%s", failed->failure);
         return -1;
     }

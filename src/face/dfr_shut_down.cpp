@@ -54,10 +54,8 @@ i32 dsp::listenToSignals()
     if (thread)
         return 0;
     sem_init(&signalled, 0, 0);
-    if (SAL_thrCreate(&thread, Dfr_drvSignalThread, middlePriority(), 0, nullptr) != 0) {
-        thread = {};
+    if (SAL_thrCreate(&thread, Dfr_drvSignalThread, middlePriority(), 0, nullptr) != 0)
         return -1;
-    }
     struct sigaction action = {};
     action.sa_handler = keepSignal;
     sigemptyset(&action.sa_mask);

@@ -67,8 +67,10 @@ i32 createThread(int inheritance, pthread_t *thread, SAL_THR_ENTRY entry, u32 pr
         LOG_ERROR(notCreated, strerror(result));
 
     result = pthread_create(thread, &attributes, entry, arg);
-    if (result != 0)
+    if (result != 0) {
+        *thread = {}; // the system may have left something there
         LOG_ERROR(notCreated, strerror(result));
+    }
     return result;
 }
 

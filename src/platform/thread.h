@@ -14,7 +14,7 @@ extern pthread_t global_thread[GLOBAL_THREAD_MAX];
 extern u32 global_thread_num;
 
 using SAL_THR_ENTRY = void *(*)(void *);
-
+/** 0, or an error of the system: then a `*thread` that was 0 still is. */
 i32 SAL_thrCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u32 stackSize, void *arg);
 i32 SAL_thrInheritCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u32 stackSize,
                          void *arg);

@@ -174,11 +174,8 @@ i32 FrameOut_drvCreate(FRAME_OUT_CHAN_INFO &chan)
         LOG_ERROR("Frame Out Get Dup Out Chn Failed !!!");
         return -1;
     }
-    if (SAL_thrCreate(&chan.thread, FrameOut_drvProcDataThrMain, dsp::middlePriority(), 0, &chan) ==
-        0)
-        return 0;
-    chan.thread = {};
-    return -1;
+    return SAL_thrCreate(&chan.thread, FrameOut_drvProcDataThrMain, dsp::middlePriority(), 0,
+                         &chan);
 }
 
 /** Whether a consumer asks for a channel that exists; a refusal is logged. */

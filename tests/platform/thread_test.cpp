@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <string>
 
+#include "board/device/control.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "tests/support/log.h"
@@ -42,6 +43,14 @@ TEST(Thread, NamesItselfAndReportsThatItRuns)
     EXPECT_EQ(SAL_thrJoin(&thread), 0);
     EXPECT_EQ(seen.name, "DSP_Log4j_thrMa");
     EXPECT_EQ(test::logged("Log4j_thrMain tsk is running, pid is "), 1U);
+}
+
+TEST(Thread, LeavesNoHandleWhenThereIsNone)
+{
+    pthread_t thread = {};
+    board::failNext("pthread_create");
+    EXPECT_NE(SAL_thrCreate(&thread, look, dsp::middlePriority(), 0, nullptr), 0);
+    EXPECT_EQ(thread, pthread_t());
 }
 
 TEST(Thread, OnlyTheTopPriorityRunsInRealTime)
