@@ -44,13 +44,7 @@ bool staysQuiet()
 void startRing(TestHost &host)
 {
     static const std::vector<i16> ring = test::tone(700, 16000, 20 * 16000);
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = ring.data();
-    clip.audioDataLen = ring.size() * sizeof(i16);
-    clip.enType = AUDIO_CLIP_RAW;
-    clip.sampleRate = 16000;
-    clip.audioPlayType = 1;
-    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, clip), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, test::rawClip(ring)), 0);
     ASSERT_TRUE(waitUntil([] {
         const std::vector<i16> played = board::playedSound(0).samples;
         return std::ranges::count_if(played, [](i16 sample) { return sample > 1000; }) > 1000;
