@@ -6,7 +6,6 @@
 #include <cstring>
 #include <fstream>
 #include <initializer_list>
-#include <iterator>
 #include <span>
 #include <string>
 #include <thread>
@@ -26,6 +25,7 @@
 #include "speech/intent_slots.h"
 #include "speech/svr_callback.h"
 #include "tests/speech/hearing.h"
+#include "tests/support/device_file.h"
 #include "tests/support/wait.h"
 
 namespace {
@@ -195,8 +195,7 @@ void answer(SOC_SPEECH_OUT type, Fill fill)
 
 std::string readDump(const char *name)
 {
-    std::ifstream file(board::machinePath(std::string(dsp::dataFolder) + name), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return test::readFile<std::string>(std::string(dsp::dataFolder) + name);
 }
 
 /** Hears words by the engine. */
