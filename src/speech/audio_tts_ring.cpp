@@ -33,9 +33,7 @@ static_assert(capacity % frameMax == 0);
 
 bool dsp::SpeechRing::create()
 {
-    if (!memory_)
-        memory_ = static_cast<u8 *>(SAL_memAlloc(sizeof(WaveHeader) + capacity, "AudTTS"));
-    return memory_;
+    return allocOnce(memory_, sizeof(WaveHeader) + capacity, "AudTTS");
 }
 
 u8 *dsp::SpeechRing::at(u32 count) const

@@ -151,11 +151,11 @@ i32 registerResults()
 
 // --- Settings ------------------------------------------------------------------------------------
 
-/** 0 while it does not stand. */
-u32 handleOf(const QRN_MODEL_BLOCK &graph)
+/** Of the framework or a graph; 0 while it does not stand. */
+u32 handleOf(const auto &block)
 {
     std::lock_guard guard(engine.lock);
-    return graph.handle;
+    return block.handle;
 }
 
 bool isGiven(const QRN_MODEL_BLOCK *graph)
@@ -374,10 +374,6 @@ i32 Svr_CheckModel(const void *model, u32 len, u32 *isUnfit)
 
 i32 Svr_halSetQrnLog(u32 level, u32 isOn, u32 type, u32 modules)
 {
-    u32 framework;
-    {
-        std::lock_guard guard(engine.lock);
-        framework = engine.framework.handle;
-    }
-    return dsp::setFrameworkLog(framework, {level, isOn, type, modules}, logModules);
+    return dsp::setFrameworkLog(handleOf(engine.framework), {level, isOn, type, modules},
+                                logModules);
 }

@@ -22,9 +22,7 @@ constexpr u32 packBytes = utterancesOfPack * (soundHeadBytes + UTTERANCE_MAX) + 
 
 i32 VoicePack::create()
 {
-    if (!memory_)
-        memory_ = static_cast<u8 *>(SAL_memAlloc(packBytes, "vpr"));
-    if (memory_)
+    if (allocOnce(memory_, packBytes, "vpr"))
         return 0;
     LOG_ERROR("SAL_memAlloc ERR!!");
     return -1;

@@ -24,9 +24,7 @@ u64 nextPiece(u64 place)
 
 i32 VoiceRecording::create()
 {
-    if (!memory_)
-        memory_ = static_cast<u8 *>(SAL_memAlloc(blockNum * SPEECH_BLOCK_BYTES, "vpr"));
-    if (memory_)
+    if (allocOnce(memory_, blockNum * SPEECH_BLOCK_BYTES, "vpr"))
         return 0;
     LOG_ERROR("SAL_memAlloc ERR!!");
     return -1;

@@ -22,13 +22,7 @@ constexpr AUDIO_ENABLE_PRM on = {1}, off = {0};
 i32 ring(u32 chan, u32 hertz = 500)
 {
     const std::vector<i16> samples = test::tone(hertz, 8000, 8000);
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = samples.data();
-    clip.audioDataLen = samples.size() * sizeof(i16);
-    clip.sampleRate = 8000;
-    clip.audioPlayType = 1;
-    clip.enType = AUDIO_CLIP_RAW;
-    return TestHost::send(HOST_CMD_START_AUDIO_PLAY_BACK, chan, clip);
+    return TestHost::send(HOST_CMD_START_AUDIO_PLAY_BACK, chan, test::rawClip(samples, 8000));
 }
 
 } // namespace

@@ -20,6 +20,7 @@
 #include "board/memory/control.h"
 #include "platform/clock.h"
 #include "system/soc_start.h"
+#include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 
@@ -71,12 +72,7 @@ private:
 /** Plays samples of 16,000 Hz as a clip. */
 inline void playClip(u32 chan, const Samples &samples)
 {
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = samples.data();
-    clip.audioDataLen = samples.size() * sizeof(i16);
-    clip.enType = AUDIO_CLIP_RAW;
-    clip.sampleRate = 16000;
-    clip.audioPlayType = 1;
+    const AUDIO_PLAY_PRM clip = test::rawClip(samples);
     EXPECT_EQ(Audio_drvSetPlayParam(chan, &clip), 0);
 }
 

@@ -2,8 +2,6 @@
 // switch listeners on in the state, as the host's commands do.
 #pragma once
 
-#include <fstream>
-
 #include "audio/audio_status.h"
 #include "audio/signal/audio_aec.h"
 #include "audio/signal/audio_agc.h"
@@ -16,14 +14,14 @@
 #include "platform/file.h"
 #include "system/soc_start.h"
 #include "tests/audio/talk_ring.h"
+#include "tests/support/device_file.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 
 /** A file that the library has written into its folder. */
 inline std::vector<u8> readDump(const std::string &name)
 {
-    std::ifstream file(board::machinePath(dsp::dataFolder + name), std::ios::binary);
-    return std::vector<u8>(std::istreambuf_iterator<char>(file), {});
+    return test::readFile(dsp::dataFolder + name);
 }
 
 struct TalkHost : TestHost {

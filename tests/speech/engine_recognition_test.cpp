@@ -6,7 +6,6 @@
 #include <cstring>
 #include <fstream>
 #include <initializer_list>
-#include <iterator>
 #include <span>
 #include <string>
 #include <thread>
@@ -26,6 +25,7 @@
 #include "speech/intent_slots.h"
 #include "speech/svr_callback.h"
 #include "tests/speech/hearing.h"
+#include "tests/support/device_file.h"
 #include "tests/support/wait.h"
 
 namespace {
@@ -44,13 +44,7 @@ bool staysQuiet()
 void startRing(TestHost &host)
 {
     static const std::vector<i16> ring = test::tone(700, 16000, 20 * 16000);
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = ring.data();
-    clip.audioDataLen = ring.size() * sizeof(i16);
-    clip.enType = AUDIO_CLIP_RAW;
-    clip.sampleRate = 16000;
-    clip.audioPlayType = 1;
-    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, clip), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, test::rawClip(ring)), 0);
     ASSERT_TRUE(waitUntil([] {
         const std::vector<i16> played = board::playedSound(0).samples;
         return std::ranges::count_if(played, [](i16 sample) { return sample > 1000; }) > 1000;
@@ -201,8 +195,7 @@ void answer(SOC_SPEECH_OUT type, Fill fill)
 
 std::string readDump(const char *name)
 {
-    std::ifstream file(board::machinePath(std::string(dsp::dataFolder) + name), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
+    return test::readFile<std::string>(std::string(dsp::dataFolder) + name);
 }
 
 /** Hears words by the engine. */

@@ -5,7 +5,6 @@
 #include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <iterator>
 #include <string>
 
 #include "board/device/control.h"
@@ -14,10 +13,12 @@
 #include "platform/file.h"
 #include "speech/audio_kws.h"
 #include "tests/speech/hearing.h"
+#include "tests/support/device_file.h"
 #include "tests/support/wait.h"
 
 namespace {
 
+using test::readFile;
 using test::say;
 
 constexpr u32 blockBytes = 1280;
@@ -43,12 +44,6 @@ std::vector<u8> bytesOf(const std::vector<i16> &samples)
 {
     auto *bytes = reinterpret_cast<const u8 *>(samples.data());
     return {bytes, bytes + samples.size() * sizeof(i16)};
-}
-
-std::vector<u8> readFile(const std::string &devicePath)
-{
-    std::ifstream file(board::machinePath(devicePath), std::ios::binary);
-    return {std::istreambuf_iterator<char>(file), {}};
 }
 
 std::string capturePath(const std::string &serial, const std::string &name, u32 wordId)

@@ -439,11 +439,7 @@ TEST(Speech, TakesTheSpeakerByItsRank)
     host.para.audioAttr.chnCnt = 2;
     ASSERT_EQ(host.start(), 0);
     const std::vector<i16> tone = test::tone(700, 16000, 20 * 16000);
-    AUDIO_PLAY_PRM clip = {};
-    clip.audioBuf = tone.data();
-    clip.audioDataLen = tone.size() * sizeof(i16);
-    clip.enType = AUDIO_CLIP_RAW;
-    clip.sampleRate = 16000;
+    AUDIO_PLAY_PRM clip = test::rawClip(tone);
     clip.audioPlayType = 2;
     clip.priority = 5;
     ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, clip), 0);

@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <fstream>
 #include <future>
 #include <iterator>
 #include <string>
@@ -19,6 +18,7 @@
 #include "platform/heap.h"
 #include "speech/audio_dvpr.h"
 #include "speech/voice_splitter.h"
+#include "tests/support/device_file.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -566,10 +566,7 @@ TEST(Voiceprint, IsWrittenDownForItsDevelopers)
 {
     TestHost host(108, keepVoice);
     auto command = [](std::string text) { return Audio_DvprProcProcess(text.data()); };
-    auto read = [](const std::string &name) {
-        std::ifstream file(board::machinePath(dsp::dataFolder + name), std::ios::binary);
-        return Bytes(std::istreambuf_iterator<char>(file), {});
-    };
+    auto read = [](const std::string &name) { return test::readFile(dsp::dataFolder + name); };
     for (const char *word : {"saveTotalData", "saveData", "saveRegModel"})
         EXPECT_EQ(command(std::string(word) + " 0 1"), 0);
     EXPECT_EQ(command("savedata 0"), -1);

@@ -63,6 +63,17 @@ std::vector<i16> test::speakUtterance(u32 hertz, u32 ms)
     return sound;
 }
 
+AUDIO_PLAY_PRM test::rawClip(const std::vector<i16> &samples, u32 rate)
+{
+    AUDIO_PLAY_PRM clip = {};
+    clip.audioBuf = samples.data();
+    clip.audioDataLen = samples.size() * sizeof(i16);
+    clip.enType = AUDIO_CLIP_RAW;
+    clip.sampleRate = rate;
+    clip.audioPlayType = 1;
+    return clip;
+}
+
 std::vector<u8> test::mp3Tone(u32 hertz, u32 rate, u32 frames)
 {
     const u32 frameSamples = (rate < 32000 ? 576 : 1152) * 2;

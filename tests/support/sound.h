@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "board/speech/spoken_code.h"
-#include "dsp/types.h"
+#include "dsp/audio.h"
 
 namespace test {
 
@@ -30,6 +30,9 @@ std::vector<i16> speakWords(std::initializer_list<board::SpokenWord> words);
  * stands for the speaker: two are told apart when they are more than 250 Hz apart.
  */
 std::vector<i16> speakUtterance(u32 hertz, u32 ms);
+
+/** Samples as the host has them played; of type 1 and the lowest rank. */
+AUDIO_PLAY_PRM rawClip(const std::vector<i16> &samples, u32 rate = 16000);
 
 /** So many frames of an MP3 file with such a tone: stereo, 128 kbit/s. */
 std::vector<u8> mp3Tone(u32 hertz, u32 rate, u32 frames);

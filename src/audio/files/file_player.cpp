@@ -62,7 +62,10 @@ bool FilePlayer::create(u32 chan, const FilePlayerKind &kind, std::mutex &lock)
         return false;
     }
     for (Node &node : nodes_) {
-        if (!allocOnce(node.buffer, pieceMax, kind.memoryTag)) {
+        if (node.buffer) // it waits in its queue since a start that has failed later
+            continue;
+        node.buffer = static_cast<u8 *>(SAL_memAlloc(pieceMax, kind.memoryTag));
+        if (!node.buffer) {
             LOG_ERROR("SAL_memAlloc err !");
             return false;
         }
