@@ -43,10 +43,11 @@ T *allocRecord(const char *name)
 }
 
 /** Gives a place its block, unless a start that has failed later left it there. */
-inline bool allocOnce(u8 *&block, u32 size, const char *name)
+template <typename T>
+bool allocOnce(T *&block, u32 size, const char *name)
 {
     if (!block)
-        block = static_cast<u8 *>(SAL_memAlloc(size, name));
+        block = static_cast<T *>(SAL_memAlloc(size, name));
     return block;
 }
 

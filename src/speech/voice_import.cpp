@@ -25,9 +25,7 @@ bool isUsable(const VoiceModel &model)
 
 i32 VoiceImport::prepare()
 {
-    if (!samples_)
-        samples_ = static_cast<i16 *>(SAL_memAlloc(UTTERANCE_MAX, "vpr"));
-    if (samples_)
+    if (allocOnce(samples_, UTTERANCE_MAX, "vpr"))
         return 0;
     LOG_ERROR("SAL_memAlloc ERR!!");
     return -1;

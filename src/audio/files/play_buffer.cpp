@@ -36,10 +36,8 @@ bool PlayBuffer::create(std::mutex &lock, u32 frames, const char *memoryTag)
 {
     lock_ = &lock;
     size_ = frames;
-    if (!frames_) // else a start that has failed later left them
-        frames_ = static_cast<Frame *>(SAL_memAlloc(frames * sizeof(Frame), memoryTag));
     format_ = {AUDIO_DEVICE_RATE, 1};
-    return frames_;
+    return allocOnce(frames_, frames * sizeof(Frame), memoryTag);
 }
 
 // --- Conversion ----------------------------------------------------------------------------------
