@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "audio/audio_status.h"
+#include "pack/adts.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
@@ -29,16 +30,14 @@ AUDIO_ENC_TYPE findCodec(u32 code)
     return codecs[0].enType;
 }
 
-/** Frames of AAC tell their rate in a header, all others have that of talk. 0: not told. */
+/** Frames of AAC tell their rate in a header, all others have that of talk. 0: none to play at. */
 u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
 {
-    constexpr u32 rates[16] = {0,     0,     0,     48000, 44100, 32000, 24000, 22050,
-                               16000, 12000, 11025, 8000,  0,     0,     0,     0};
+    constexpr u32 lowest = 8000, highest = 48000;
     if (enType != AUDIO_ENC_TYPE_AAC)
         return AUDIO_TALK_RATE;
-    const bool hasHeader =
-        frame.len >= 7 && frame.data[0] == 0xFF && (frame.data[1] & 0xF6) == 0xF0; // ADTS
-    return hasHeader ? rates[frame.data[2] >> 2 & 15] : 0;
+    const u32 rate = dsp::adtsSampleRate({frame.data, frame.len});
+    return rate >= lowest && rate <= highest ? rate : 0;
 }
 
 /** What comes next has nothing to do with what came before. The caller holds the lock. */

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <span>
 
 #include "pack/byte_writer.h"
 
@@ -22,6 +23,15 @@ constexpr u32 sampleRateIndex(u32 rate)
     const auto *const end = std::end(g_lSampleFrequencyIndex);
     const u32 *found = std::find(std::begin(g_lSampleFrequencyIndex), end, rate);
     return found == end ? unknown : static_cast<u32>(found - g_lSampleFrequencyIndex);
+}
+
+/** The sampling rate in the header of a frame; 0 for a frame without header. */
+constexpr u32 adtsSampleRate(std::span<const u8> frame)
+{
+    if (frame.size() < adtsHeaderSize || frame[0] != 0xFF || (frame[1] & 0xF6) != 0xF0)
+        return 0;
+    const u32 index = frame[2] >> 2 & 15;
+    return index < std::size(g_lSampleFrequencyIndex) ? g_lSampleFrequencyIndex[index] : 0;
 }
 
 /** The header of a frame that has come without. */
