@@ -16,13 +16,6 @@ constexpr u32 pipeScaling = 64;
 constexpr u32 noIsp = 0xFFFF;
 constexpr u32 procWaitMs = 100;
 
-/** Opens a path, or finds it open since an earlier try. */
-bool open(u32 in, u32 out, u32 &path)
-{
-    i32 result = hd_videoproc_open(in, out, &path);
-    return result == 0 || result == SOC_PROCESSING_IS_OPEN;
-}
-
 } // namespace
 
 i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height)
@@ -34,7 +27,7 @@ i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height)
         return -1;
     LOG_INFO("procIdx %x procDev %x procGrp %x procChn %x ", ctrl->device, ctrl->deviceId,
              ctrl->inPort, ctrl->outPorts[0]);
-    if (!open(0, ctrl->deviceId, ctrl->ctrlPath)) {
+    if (dsp::openProcessingPath(0, ctrl->deviceId, ctrl->ctrlPath) != 0) {
         LOG_ERROR("hd_videoproc_open error !");
         return -1;
     }
@@ -53,7 +46,7 @@ i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height)
         return -1;
     }
     for (u32 i = 0; i < DSP_STREAM_CNT; i++) {
-        if (!open(ctrl->inPort, ctrl->outPorts[i], ctrl->outPaths[i])) {
+        if (dsp::openProcessingPath(ctrl->inPort, ctrl->outPorts[i], ctrl->outPaths[i]) != 0) {
             LOG_ERROR("hd_videoproc_open error !");
             return -1;
         }

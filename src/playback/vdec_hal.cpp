@@ -164,14 +164,12 @@ i32 takePorts(VDEC_HAL_CTRL &hal)
     return 0;
 }
 
-/** Opens a path, or finds it open since an earlier creation. */
 bool openProcessing(u32 in, u32 out, u32 &path)
 {
-    i32 result = hd_videoproc_open(in, out, &path);
-    if (result == 0 || result == SOC_PROCESSING_IS_OPEN)
-        return true;
-    LOG_ERROR("hd_videoproc_open error ret %d !", result);
-    return false;
+    i32 result = dsp::openProcessingPath(in, out, path);
+    if (result != 0)
+        LOG_ERROR("hd_videoproc_open error ret %d !", result);
+    return result == 0;
 }
 
 i32 Vdec_halSetVideoProcCfg(VDEC_HAL_CTRL &hal)

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <mutex>
 
+#include "board/soc/processing.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "sys_resource");
@@ -224,4 +225,10 @@ i32 dsp::takeProcessingDevice(const ProcessingIds &ids)
             return -1;
         }
     return 0;
+}
+
+i32 dsp::openProcessingPath(u32 in, u32 out, u32 &path)
+{
+    i32 result = hd_videoproc_open(in, out, &path);
+    return result == SOC_PROCESSING_IS_OPEN ? 0 : result;
 }

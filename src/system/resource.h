@@ -54,4 +54,7 @@ struct ProcessingIds {
 /** Takes the ids that are missing: after a failure the next call goes on with those before it. */
 i32 takeProcessingDevice(const ProcessingIds &ids);
 
+/** Opens a path of the processing unit, or finds it open since an earlier try. 0 is success. */
+i32 openProcessingPath(u32 in, u32 out, u32 &path);
+
 } // namespace dsp

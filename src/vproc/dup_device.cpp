@@ -39,13 +39,6 @@ constexpr InputKind cameraInputs[] = {
 constexpr InputKind objectInput = {0x40, 0, 0, SOC_FORMAT_NV12};
 constexpr u32 noIsp = 0xFFFF;
 
-/** Opens a path, unless that is done. */
-i32 openPath(u32 in, u32 out, u32 *path)
-{
-    i32 ret = hd_videoproc_open(in, out, path);
-    return ret == SOC_PROCESSING_IS_OPEN ? 0 : ret;
-}
-
 /** Takes a device, and opens its control path. */
 i32 takeDevice(DUP_HAL_MOD_PRM &prm)
 {
@@ -58,7 +51,7 @@ i32 takeDevice(DUP_HAL_MOD_PRM &prm)
         LOG_ERROR("resourceGet error , ret = %d", ret);
         return -1;
     }
-    ret = openPath(0, prm.controlId, &prm.controlPath);
+    ret = dsp::openProcessingPath(0, prm.controlId, prm.controlPath);
     if (ret != 0)
         LOG_ERROR("video proc open failed! %d 0x%x", ret, prm.controlId);
     return ret;
@@ -94,7 +87,7 @@ i32 openOutputs(DUP_HAL_MOD_PRM &prm)
     for (u32 ch = 0; ch < DUP_MAX_CHN; ch++) {
         DUP_HAL_CHN &chn = prm.chn[ch];
         LOG_INFO("vproc in 0x%x out 0x%x", prm.inputId, chn.outId);
-        if (i32 ret = openPath(prm.inputId, chn.outId, &chn.path)) {
+        if (i32 ret = dsp::openProcessingPath(prm.inputId, chn.outId, chn.path)) {
             LOG_ERROR("vdfr path open failed ret %d i %d vprocGroup 0x%x vprocout 0x%x", ret, ch,
                       prm.inputId, chn.outId);
             return ret;

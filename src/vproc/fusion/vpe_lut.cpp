@@ -8,6 +8,7 @@
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "system/resource.h"
 
 LOG_SOURCE("DSP", "vpe");
 
@@ -33,13 +34,6 @@ bool isHandle(const VPE_HANDLE *handle, const char *missing = "Vpe Hal Prm Is Nu
     return isGiven(handle, missing) && isGiven(handle->obj, "VPE Handle is NULL !!!");
 }
 
-/** Opens a path, or finds it open since an earlier try: 0, else the unit's answer. */
-i32 openPath(u32 in, u32 out, u32 &path)
-{
-    i32 result = hd_videoproc_open(in, out, &path);
-    return result == SOC_PROCESSING_IS_OPEN ? 0 : result;
-}
-
 /** Stops a path, or finds it stopped: 0, else the unit's answer. */
 i32 stopPath(u32 path)
 {
@@ -52,7 +46,7 @@ i32 createDevice(VPE_LUT_OBJ &obj, u32 ispChan, const VPE_2DLUT_ATTR &attr)
     VPE_PROC_PRM &device = obj.device;
     if (vpe_halGetResource(&device, 0) != 0)
         return -1;
-    if (i32 result = openPath(0, device.ctrlId, device.ctrlPath)) {
+    if (i32 result = dsp::openProcessingPath(0, device.ctrlId, device.ctrlPath)) {
         LOG_ERROR("hd_videoproc_open error, <%d> !", result);
         return -1;
     }
@@ -76,12 +70,12 @@ i32 openFramePaths(VPE_LUT_OBJ &obj)
 {
     const u32 in = obj.device.inId;
     const u32 mainId = obj.device.outIds[0], extId = obj.device.outIds[SOC_PROCESSING_EXTENDED];
-    if (i32 result = openPath(in, mainId, obj.mainPath)) {
+    if (i32 result = dsp::openProcessingPath(in, mainId, obj.mainPath)) {
         LOG_ERROR("hd_videoproc_open error, <%d> <%x> <%x> <%x %x>!", result, in, mainId,
                   0x24030100, 0x24030001);
         return -1;
     }
-    if (i32 result = openPath(in, extId, obj.extPath)) {
+    if (i32 result = dsp::openProcessingPath(in, extId, obj.extPath)) {
         LOG_ERROR("hd_videoproc_open error, <%d> <%x> <%x> !", result, in, extId);
         return -1;
     }
