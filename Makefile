@@ -5,7 +5,9 @@
 # An ARMv7 machine runs the programs directly.
 EMULATOR = $(if $(filter armv7%,$(shell uname -m)),,qemu-arm)
 
-run: build
+run: setup
+	cmake --preset armv7
+	cmake --build --preset armv7 --target host
 	@mkdir -p out
 	BOARD_SCENE=host/visitor.scene $(EMULATOR) build/armv7/host/host 10 out > out/console.txt
 
