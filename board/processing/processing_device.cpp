@@ -20,8 +20,6 @@ constexpr size_t waitingPictures = 4;
 constexpr u64 freshUs = 200'000;
 
 constexpr i32 refused = -1;
-constexpr i32 noDecodedPicture = -15;
-constexpr i32 noPicture = -56;
 
 // Threads outlive main: the devices are never destroyed.
 auto &devices = *new std::array<ProcessingDevice, deviceCount>;
@@ -273,7 +271,8 @@ i32 ProcessingDevice::pull(u32 output, SOC_VIDEO_FRAME &frame, i32 milliseconds)
     });
     if (!isMade) {
         auto source = sourceOf(input_);
-        return source && source->unit == Unit::Decoder ? noDecodedPicture : noPicture;
+        return source && source->unit == Unit::Decoder ? SOC_PROCESSING_NO_DECODED_PICTURE
+                                                       : SOC_PROCESSING_NO_PICTURE;
     }
     std::lock_guard guard(lock_);
     pulled.lentFrames++;

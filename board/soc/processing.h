@@ -87,6 +87,9 @@ constexpr u32 SOC_PROCESSING_ALIGNMENT = 4; // item of vendor_videoproc_set
 
 constexpr i32 SOC_PROCESSING_IS_OPEN = -25;
 constexpr i32 SOC_PROCESSING_NOT_STARTED = -26;
+// A pull has waited in vain.
+constexpr i32 SOC_PROCESSING_NO_PICTURE = -56;
+constexpr i32 SOC_PROCESSING_NO_DECODED_PICTURE = -15; // on a device behind a decoder
 
 extern "C" {
 i32 hd_videoproc_open(u32 in, u32 out, u32 *path);

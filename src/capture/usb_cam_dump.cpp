@@ -90,7 +90,7 @@ i32 usbCam_drvGetYUVfromDup()
     LOG_WARN("DUP_askChanSetParam SUCCESS !!!");
 
     SAL_FRAME_BUF frame = {};
-    if (DUP_askChanGetFrame(channel, &frame) != 0) {
+    if (dsp::askForOne(DUP_askChanGetFrame, channel, &frame) != 0) {
         LOG_ERROR("DUP_askChanGetFrame Failed !!!");
         return -1;
     }

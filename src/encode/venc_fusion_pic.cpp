@@ -174,7 +174,7 @@ i32 mergeWithFrame(const VENC_CHN &chn, const VENC_FUSION_PIC &pic, u32 width, u
 i32 mergeWithLive(const VENC_CHN &chn, const VENC_FUSION_PIC &pic, u32 width, u32 height)
 {
     SAL_FRAME_BUF frame = {};
-    if (DUP_askChanGetFrame(chn.fusionInput, &frame) != 0) {
+    if (dsp::askForOne(DUP_askChanGetFrame, chn.fusionInput, &frame) != 0) {
         LOG_ERROR("Venc_drvDupGetData Failed !!!");
         return -1;
     }

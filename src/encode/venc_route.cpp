@@ -65,8 +65,9 @@ bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u32
 bool sendNext(VENC_ROUTE &route)
 {
     SAL_FRAME_BUF frame = {};
-    if (DUP_askChanGetFrame(route.dupHandle, &frame) != 0) {
-        LOG_ERROR("Venc_drvCopyDupFrame FAILED !");
+    if (i32 result = DUP_askChanGetFrame(route.dupHandle, &frame)) {
+        if (result < 0)
+            LOG_ERROR("Venc_drvCopyDupFrame FAILED !");
         return false;
     }
     send(route, frame);

@@ -205,10 +205,8 @@ i32 DUP_askChanGetFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf)
 {
     if (!areGiven(pFrameBuf, "pFrameBuf is NULL error!!!", handle, "DUP handle error !"))
         return -1;
-    if (handle->GetBlit(handle, pFrameBuf) != 0) {
-        LOG_WARN("0x%X OpDupGetBlit error ", handle->createFlags);
-        return -1;
-    }
+    if (i32 result = handle->GetBlit(handle, pFrameBuf))
+        return result;
     pFrameBuf->bufLen = 0; // that of the last picture may be another one
     return HAL_frameBuffToSalBuff(pFrameBuf, pFrameBuf);
 }
@@ -228,11 +226,10 @@ i32 DUP_askChanCopyFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pstSal_buff)
 {
     if (!areGiven(pstSal_buff, "pstSal_buff error!!!", handle, "handle error !"))
         return -1;
-    if (handle->CopyBlit(handle, pstSal_buff) != 0) {
+    i32 result = handle->CopyBlit(handle, pstSal_buff);
+    if (result < 0)
         LOG_ERROR("0x%X OpDupCopyBlit error ", handle->createFlags);
-        return -1;
-    }
-    return 0;
+    return result;
 }
 
 i32 DUP_askChanSetParam(DUP_CHAN_HANDLE *handle, const DUP_CMD_PRM *pstDupPrm)
@@ -265,4 +262,11 @@ i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path)
     }
     *path = Dup_halGetVprocPath(&handle->pstModPrm->hal, handle->outChn);
     return 0;
+}
+
+i32 dsp::askForOne(decltype(DUP_askChanGetFrame) *ask, DUP_CHAN_HANDLE *handle,
+                   SAL_FRAME_BUF *frame)
+{
+    i32 result = ask(handle, frame);
+    return result == DUP_NOTHING_YET ? ask(handle, frame) : result;
 }

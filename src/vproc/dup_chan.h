@@ -8,7 +8,9 @@
 //     DUP_OUT_ATTR attr = {.width = 640, .height = 480};
 //     DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &attr};
 //     DUP_askChanSetParam(handle, &set); // starts the channel
-//     while (DUP_askChanGetFrame(handle, &frame) == 0) {
+//     while ((result = DUP_askChanGetFrame(handle, &frame)) >= 0) {
+//         if (result == DUP_NOTHING_YET)
+//             continue;
 //         ...
 //         DUP_askChanPutFrame(handle, &frame);
 //     }
@@ -25,6 +27,9 @@ enum DUP_OPS_FLAG : u32 {
     DUP_OPS_FLAG_BOUND = 3,  // binds its channel to another unit, and stops it by unbinding
     DUP_OPS_FLAG_BYPASS = 4, // as DUP_OPS_FLAG_COPY, straight from the capture unit
 };
+
+/** No picture has come within the 100 ms that a channel waits: the caller may try again at once. */
+constexpr i32 DUP_NOTHING_YET = 1;
 
 /** The kind of out channel that a consumer wants. Any other value: the first free one from 1. */
 enum DUP_PATH_TYPE : u32 {
@@ -122,11 +127,14 @@ extern "C" {
 i32 DUP_askCreateChan(u32 idx, DUP_CHAN_HANDLE **pDupChanHandle, const DUP_ASK_PRM *pstDupAskPrm);
 i32 DUP_askDeleteChan(DUP_CHAN_HANDLE *handle); // when that fails, the handle stays valid
 
-/** Waits up to a second. At most five pictures can be out at once. */
+/**
+ * 0, -1 or DUP_NOTHING_YET. Whoever holds a lock that commands need lets go of it before the next
+ * try: a camera can have died. At most five pictures can be out at once.
+ */
 i32 DUP_askChanGetFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf);
 /** -1 also when the unit refuses the picture: the channel tries again before its next one. */
 i32 DUP_askChanPutFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf);
-/** The next picture, scaled into the caller's own frame with its SoC record. */
+/** The same, scaled into the caller's own frame with its SoC record. */
 i32 DUP_askChanCopyFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pstSal_buff);
 
 i32 DUP_askChanSetParam(DUP_CHAN_HANDLE *handle, const DUP_CMD_PRM *pstDupPrm);
@@ -135,3 +143,10 @@ i32 DUP_askChanGetParam(DUP_CHAN_HANDLE *handle, void *pPrm, u32 arg);
 /** The processing unit's path behind a channel, to which another unit can be bound. */
 i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path);
 }
+
+namespace dsp {
+
+/** DUP_askChanGetFrame or -CopyFrame for those who ask only once: also from a slow camera. */
+i32 askForOne(decltype(DUP_askChanGetFrame) *ask, DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);
+
+} // namespace dsp

@@ -5,6 +5,7 @@
 
 #include "board/soc/processing.h"
 #include "platform/cleanup.h"
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "vproc/dup_hal_chn.h"
 
@@ -12,7 +13,10 @@ LOG_SOURCE("DSP", "dup_hal");
 
 namespace {
 
-constexpr u32 longestWait = 1000; // milliseconds
+// In milliseconds.
+constexpr u32 longestWait = 100;
+constexpr u32 longestSilence = 1000;
+constexpr u32 reportPeriod = 60'000;
 
 /** Takes the first free slot; DUP_FRAME_SLOTS when all are lent. */
 u32 takeSlot(std::atomic<u32> &usedMask)
@@ -57,6 +61,18 @@ void giveRefusedBack(DUP_HAL_CHN &chn)
             giveBack(chn, slot);
 }
 
+/** Tells of a camera that gives no pictures, once for all its channels, then once a minute. */
+void noteSilence(DUP_HAL_MOD_PRM &prm, u32 ch)
+{
+    const u64 now = SAL_getTimeOfJiffies();
+    u64 since = 0, last = prm.silenceReport;
+    if (prm.chn[ch].silentSince.compare_exchange_strong(since, now) || now - since < longestSilence)
+        return;
+    if ((last == 0 || now - last >= reportPeriod) &&
+        prm.silenceReport.compare_exchange_strong(last, now))
+        LOG_WARN("Out Chn 0x%x has no picture since %llu ms !!!", ch, now - since);
+}
+
 } // namespace
 
 i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
@@ -75,10 +91,16 @@ i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
         dsp::Cleanup freeSlot([&] { chn.usedMask &= ~(1U << slot); });
         SOC_VIDEO_FRAME &record = chn.frames[slot];
         record = {};
-        if (i32 ret = hd_videoproc_pull_out_buf(chn.path, &record, longestWait)) {
+        i32 ret = hd_videoproc_pull_out_buf(chn.path, &record, longestWait);
+        if (ret == SOC_PROCESSING_NO_PICTURE || ret == SOC_PROCESSING_NO_DECODED_PICTURE) {
+            noteSilence(*hal->prm, ch);
+            return DUP_NOTHING_YET;
+        }
+        if (ret != 0) {
             LOG_WARN("get Out Chn 0x%x Frame Failed, %d !!!", ch, ret);
             return -1;
         }
+        chn.silentSince = 0;
         freeSlot.dismiss();
         frame->pVideoFrame = &record;
         frame->frameNum = slot;

@@ -19,6 +19,7 @@ struct DUP_HAL_CHN {
     u32 started;
     std::atomic<u32> usedMask;    // slots whose pictures are lent
     std::atomic<u32> refusedMask; // those of them that the unit has not taken back yet
+    std::atomic<u64> silentSince; // 0, or when its pictures stopped coming, in milliseconds
     SOC_VIDEO_FRAME frames[DUP_FRAME_SLOTS];
 };
 
@@ -29,6 +30,7 @@ struct DUP_HAL_MOD_PRM {
     u32 controlId;
     u32 controlPath;
     u32 inputId;
+    std::atomic<u64> silenceReport; // when the last one was logged, for any channel
     DUP_HAL_CHN chn[DUP_MAX_CHN];
 };
 

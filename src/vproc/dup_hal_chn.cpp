@@ -337,6 +337,7 @@ i32 Dup_halResetOutChnAttr(DUP_HAL_MODULE *hal, u32 ch, u32 ddr)
         return -1;
     }
     u32 path = hal->prm->chn[ch].path;
+    hal->prm->chn[ch].silentSince = 0;
     if (ch != 0) { // whose settings belong to all extended channels
         DUP_CHN_KIND kind = dsp::channelKind(ch);
         SOC_PROCESSING_OUTPUT nothing;

@@ -33,12 +33,10 @@ i32 Dup_opGetBlit(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)
 {
     if (!isUsable(handle, frame, DUP_OPS_FLAG_QUE))
         return -1;
-    if (Dup_halGetOutChnFrame(&handle->pstModPrm->hal, handle->outChn, frame) != 0) {
-        LOG_WARN("Get Frame error, outChn = %d", handle->outChn);
+    i32 result = Dup_halGetOutChnFrame(&handle->pstModPrm->hal, handle->outChn, frame);
+    if (result != 0)
         frame->pVideoFrame = nullptr;
-        return -1;
-    }
-    return 0;
+    return result;
 }
 
 i32 Dup_opPutBlit(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)
@@ -58,8 +56,8 @@ i32 Dup_opCopyBlit(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame)
         return -1;
     DUP_HAL_MODULE *hal = &handle->pstModPrm->hal;
     SAL_FRAME_BUF source = {};
-    if (Dup_halGetOutChnFrame(hal, handle->outChn, &source) != 0)
-        return -1;
+    if (i32 result = Dup_halGetOutChnFrame(hal, handle->outChn, &source))
+        return result;
     i32 copied = HAL_bufQuickCopyNT(&source, frame);
     i32 returned = Dup_halPutOutChnFrame(hal, handle->outChn, &source);
     return copied == 0 && returned == 0 ? 0 : -1;

@@ -124,9 +124,10 @@ void saveFrame(FRAME_OUT_CHAN_INFO &chan, const SAL_FRAME_BUF &frame)
 bool takeNext(FRAME_OUT_CHAN_INFO &chan)
 {
     FRAME_OUT_SLOT &slot = chan.slots[chan.uiWIdx];
-    if (DUP_askChanGetFrame(chan.dupHandle, &slot.frame) != 0) {
-        LOG_WARN("Get frame error, FrameOut %d ,uiWIdx %d uiRIdx %d uiDist %d(%d) !!!", chan.chan,
-                 chan.uiWIdx.load(), chan.uiRIdx, countHeld(chan), heldPictures);
+    if (i32 result = DUP_askChanGetFrame(chan.dupHandle, &slot.frame)) {
+        if (result < 0)
+            LOG_WARN("Get frame error, FrameOut %d ,uiWIdx %d uiRIdx %d uiDist %d(%d) !!!",
+                     chan.chan, chan.uiWIdx.load(), chan.uiRIdx, countHeld(chan), heldPictures);
         return false;
     }
     slot.info.valid = 1;

@@ -211,7 +211,7 @@ i32 Zorflow_drvVideoScale(const SAL_FRAME_BUF &src, const SAL_FRAME_BUF &dst)
 const SAL_FRAME_BUF *takePicture(ZORFLOW_DEV_INFO &dev, ZORFLOW_CLIENT &client, u32 width,
                                  u32 height, Times &times)
 {
-    if (DUP_askChanCopyFrame(dev.dupHandle, &client.copy) != 0) {
+    if (dsp::askForOne(DUP_askChanCopyFrame, dev.dupHandle, &client.copy) != 0) {
         LOG_WARN("Zorflow Dup Ask Channel Copy Frame Failed!");
         return nullptr;
     }

@@ -165,7 +165,7 @@ i32 Dfr_drvFrameGet(u32 camIdx, DfrBuffer &buf)
     older.giveBack(cameras[camIdx].notReturned);
     if (older.take() == 0)
         return 0;
-    LOG_ERROR("get dupIdx %d err!", camIdx);
+    LOG_DEBUG("get dupIdx %d err!", camIdx);
     return -1;
 }
 
@@ -176,7 +176,7 @@ i32 pair(DfrBuffer &buf, u32 camera)
     for (u32 i = 0; base.frameCount != live.frameCount && i < pairingSteps && buf.prop.twortion;
          i++) {
         if (i32 status = Dfr_drvFrameGet(camera, buf)) {
-            LOG_ERROR(cameras[camera].noOther, status);
+            LOG_DEBUG(cameras[camera].noOther, status);
             return -1;
         }
     }
@@ -209,12 +209,12 @@ i32 borrow(DfrBuffer &buf, u32 camera)
     const auto &names = cameras[camera];
     Loan base = baseLoan(buf, camera), live = liveLoan(buf, camera);
     if (i32 status = base.take()) {
-        LOG_INFO(names.noBase, status);
+        LOG_DEBUG(names.noBase, status);
         return -1;
     }
     if (buf.moment.needBm) {
         if (i32 status = live.take()) {
-            LOG_INFO(names.noLive, status);
+            LOG_DEBUG(names.noLive, status);
             return -1;
         }
         if (pair(buf, camera) != 0 || live.map() != 0)

@@ -34,10 +34,10 @@ public:
     {
         if (!channel_)
             FrameOut_drvGetFrame(camera_, &latest_);
-        else if (i32 result = DUP_askChanGetFrame(channel_, &own_))
-            LOG_ERROR("DUP_askChanGetFrame failed. ret %d", result);
-        else
+        else if (i32 result = DUP_askChanGetFrame(channel_, &own_); result == 0)
             latest_.frame = &own_;
+        else if (result < 0)
+            LOG_ERROR("DUP_askChanGetFrame failed. ret %d", result);
     }
     ~CameraPicture()
     {

@@ -17,7 +17,6 @@ namespace {
 constexpr u32 alignment = 16; // of the sizes that the device is built for
 constexpr i32 pushWaitMs = 1000;
 constexpr i32 pullWaitMs = 100;
-constexpr i32 noFrameYet = -56;
 
 VPE_LUT_OBJ objects[VPE_LUT_CHN_MAX];
 
@@ -286,7 +285,7 @@ i32 vpe_getOutFrame(VPE_HANDLE *handle, SAL_FRAME_BUF *frame)
         return -1;
     obj.pulled = {};
     if (i32 result = hd_videoproc_pull_out_buf(obj.mainPath, &obj.pulled, pullWaitMs)) {
-        if (result != noFrameYet)
+        if (result != SOC_PROCESSING_NO_PICTURE)
             LOG_ERROR("get Out Chn 0x%x Frame Failed, %d !!!", obj.extPath, result);
         return -1;
     }

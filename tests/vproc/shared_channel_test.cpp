@@ -1,0 +1,93 @@
+// The out channel that all share who only look at a camera now and then.
+#include "vproc/shared_channel.h"
+
+#include <array>
+#include <chrono>
+#include <optional>
+#include <thread>
+
+#include "board/processing/control.h"
+#include "board/soc/memory.h"
+#include "tests/support/shared_path.h"
+#include "tests/support/test_host.h"
+#include "tests/vproc/consumer.h"
+
+namespace {
+
+class SharedChannel : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        TestHost host(104);
+        ASSERT_EQ(host.start(), 0);
+        ASSERT_EQ(host.startCameras(), 0);
+        ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_CD), 0);
+    }
+
+    /** A camera's first picture can take longer than one wait. */
+    static void take(std::optional<dsp::SharedPicture> &picture, u64 since = 0)
+    {
+        EXPECT_TRUE(waitUntil([&] { return picture.emplace(0, since).isThere(); }));
+    }
+};
+
+} // namespace
+
+TEST_F(SharedChannel, GivesAllWhoWaitTheSameWholePicture)
+{
+    constexpr u32 users = 8; // more than the unit lends pictures
+    std::array<std::optional<dsp::SharedPicture>, users> pictures;
+    take(pictures[0]); // the camera runs
+    const u64 now = hd_gettime_us();
+    std::array<std::thread, users> threads;
+    for (u32 i = 0; i < users; i++)
+        threads[i] = std::thread([&, i] { take(pictures[i], now); });
+    for (std::thread &thread : threads)
+        thread.join();
+    u32 shared = 0;
+    for (const auto &picture : pictures) {
+        EXPECT_EQ(picture->frame().width, 1920U);
+        EXPECT_EQ(picture->frame().height, 1080U);
+        EXPECT_TRUE(showsItsTime(picture->frame()));
+        shared += picture->frame().frameCount == pictures[0]->frame().frameCount;
+    }
+    EXPECT_GT(shared, 1U);
+}
+
+TEST_F(SharedChannel, PassesOverPicturesFromBefore)
+{
+    std::optional<dsp::SharedPicture> picture;
+    take(picture);
+    ASSERT_TRUE(board::makePictureAhead(*sharedPath()));
+    const u64 now = hd_gettime_us();
+    take(picture, now);
+    EXPECT_GE(picture->frame().pts, now);
+}
+
+TEST_F(SharedChannel, GoesBackWithTheLastUserAndPicture)
+{
+    std::optional<dsp::SharedPicture> picture;
+    ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_JPEG), 0);
+    ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_JPEG), 0); // a second start
+    take(picture);
+    dsp::leaveSharedChannel(0, SYSTEM_MOD_ID_JPEG);
+    EXPECT_TRUE(sharedPath());
+    dsp::leaveSharedChannel(0, SYSTEM_MOD_ID_CD);
+    EXPECT_TRUE(sharedPath());
+    picture.reset();
+    EXPECT_FALSE(sharedPath());
+    EXPECT_FALSE(dsp::SharedPicture(0).isThere());
+    ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_CD), 0);
+    take(picture);
+}
+
+TEST_F(SharedChannel, KeepsNobodyWaitingForADeadCamera)
+{
+    std::optional<dsp::SharedPicture> picture;
+    take(picture);
+    picture.reset();
+    board::setSignal(0, board::Signal::Lost);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_TRUE(waitUntil([] { return !dsp::SharedPicture(0).isThere(); }));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
+}
