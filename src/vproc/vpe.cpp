@@ -120,12 +120,21 @@ bool isReady(const VPE_PROC_PRM *prm, const SOC_VIDEO_FRAME *outFrame, u32 i)
     return false;
 }
 
-i32 push(const VPE_PROC_PRM &prm, SOC_VIDEO_FRAME *outFrame, u32 i, i32 wait)
+/** Hands a frame back to an output of the unit. */
+auto releaseOn(u32 path)
+{
+    return
+        [path](const SOC_VIDEO_FRAME &frame) { return hd_videoproc_release_out_buf(path, &frame); };
+}
+
+i32 push(VPE_PROC_PRM &prm, SOC_VIDEO_FRAME *outFrame, u32 i, i32 wait)
 {
     if (!prm.inFrame) {
         LOG_ERROR("no input picture");
         return refused;
     }
+    for (u32 out = 0; out < prm.outCnt; out++)
+        prm.refused[out].offerAgain(releaseOn(prm.pathIds[out]));
     i32 result = hd_videoproc_push_in_buf(prm.pathIds[i], prm.inFrame, outFrame, wait);
     if (result != 0)
         LOG_ERROR("push in buf error,proc_in_id:%d, proc_out_id:%d, ret = %d!!\r", prm.inId, i,
@@ -385,7 +394,7 @@ i32 vpe_halProcPullRelease(VPE_PROC_PRM *prm, SOC_VIDEO_FRAME *outFrame, u32 i)
         reportBlock(result, *outFrame);
         return result;
     }
-    result = hd_videoproc_release_out_buf(prm->pathIds[i], outFrame);
+    result = prm->refused[i].giveBack(*outFrame, releaseOn(prm->pathIds[i]));
     if (result != 0)
         LOG_ERROR("release_out[%d] error !!\r", i);
     return result;
@@ -395,7 +404,7 @@ i32 vpe_halProcRelease(VPE_PROC_PRM *prm, SOC_VIDEO_FRAME *outFrame, u32 i)
 {
     if (!isReady(prm, outFrame, i))
         return refused;
-    i32 result = hd_videoproc_release_out_buf(prm->pathIds[i], outFrame);
+    i32 result = prm->refused[i].giveBack(*outFrame, releaseOn(prm->pathIds[i]));
     if (result != 0)
         LOG_ERROR("hd_videoproc_release_out_buf error, ret =%d", result);
     return result;

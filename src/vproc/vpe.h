@@ -15,8 +15,10 @@
 
 #include "board/soc/processing.h"
 #include "dsp/types.h"
+#include "platform/refused.h"
 
 constexpr u32 VPE_OUT_MAX = 5;
+constexpr u32 VPE_MOST_LENT = 8; // frames of an output
 
 struct VPE_RECT {
     i32 x;
@@ -49,6 +51,7 @@ struct VPE_PROC_PRM {
     VPE_RECT outWindow[VPE_OUT_MAX]; // where it lies in the caller's frame
     u32 outExtra[VPE_OUT_MAX];
     u32 devEnable; // of a merge: the layer is shown
+    dsp::RefusedRecords<SOC_VIDEO_FRAME, VPE_MOST_LENT> refused[VPE_OUT_MAX];
 };
 
 /** What one picture becomes; flags of 0 leave a crop out. */
@@ -85,7 +88,10 @@ i32 vpe_halProcStop(VPE_PROC_PRM *prm, u32 i);
 i32 vpe_halProcReSet(VPE_PROC_PRM *prm, u32 i);
 i32 vpe_halProcClose(VPE_PROC_PRM *prm);
 
-/** Draws the input picture into a frame, which stays lent until it is released. */
+/**
+ * Draws the input picture into a frame, which stays lent until it is released. One whose release
+ * fails is released again before the next picture: its record may be gone by then.
+ */
 i32 vpe_halProcPushPull(VPE_PROC_PRM *prm, SOC_VIDEO_FRAME *outFrame, u32 i);
 i32 vpe_halProcRelease(VPE_PROC_PRM *prm, SOC_VIDEO_FRAME *outFrame, u32 i);
 /** The same in two steps for several outputs: their frames are linked by `next`. */

@@ -82,12 +82,11 @@ i32 vpe_MulChnScaleFrame(const SAL_FRAME_BUF *inFrame, SAL_FRAME_BUF *const outF
         LOG_ERROR("vpe_halProcOnlyPush fail, ret = %d \r", ret);
         return ret;
     }
-    for (u32 i = 0; i < request->count; i++) {
-        ret = vpe_halProcPullRelease(&scaler, outFrames[i]->pVideoFrame, i);
-        if (ret != 0) {
-            LOG_ERROR("vpe_halProcPullRelease fail, ret = %d \r", ret);
-            return ret;
+    for (u32 i = 0; i < request->count; i++) { // all: what is not pulled stays in the unit
+        if (i32 pulled = vpe_halProcPullRelease(&scaler, outFrames[i]->pVideoFrame, i)) {
+            LOG_ERROR("vpe_halProcPullRelease fail, ret = %d \r", pulled);
+            ret = ret ? ret : pulled;
         }
     }
-    return 0;
+    return ret;
 }

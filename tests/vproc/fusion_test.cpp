@@ -6,6 +6,7 @@
 #include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
+#include "capture/camera_supervision.h"
 #include "display/disp_eif_drv.h"
 #include "dsp/capture.h"
 #include "dsp/fusion.h"
@@ -221,6 +222,28 @@ TEST(Fusion, GoesOnAfterFailures)
     EXPECT_EQ(after.blocks, before.blocks);
     EXPECT_EQ(after.mappings, before.mappings);
     EXPECT_LE(after.unitBlocks, before.unitBlocks);
+}
+
+TEST(Fusion, EndsWithTheInfraredSignal)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    ASSERT_EQ(enable(1), 0);
+    board::setFusionStatus(0, 2);
+    ASSERT_TRUE(turns(true));
+    board::setSignal(1, board::Signal::Lost);
+    // The first look still sees the frames since the last one.
+    EXPECT_TRUE(waitUntil([] {
+        Capt_drvNoSingalCheck(1);
+        return !isFusing();
+    }));
+    board::setSignal(1, board::Signal::Present);
+    EXPECT_TRUE(waitUntil([] {
+        Capt_drvNoSingalCheck(1);
+        board::advanceClock(100);
+        return isFusing();
+    }));
 }
 
 TEST(Fusion, OnlyWhereTheBoardHasIt)

@@ -124,7 +124,7 @@ TEST_F(VpeMerge, GoesOnAfterFailures)
         EXPECT_EQ(frame.pVideoFrame, nullptr);
         EXPECT_EQ(look({{0, 0}, {64, 0}, {0, 64}}), (Colours{red, green, black}));
     }
-    for (u32 round = 0; round < 6; round++) {
+    for (u32 round = 0; round < 10; round++) {
         ASSERT_EQ(vpe_getMergeOutFrame(&merge, &frame), 0);
         board::failNext("hd_videoproc_release_out_buf", 1, -7);
         EXPECT_EQ(vpe_putMergeOutFrame(&merge, &frame), -7);
@@ -177,6 +177,12 @@ TEST_F(Vpe, OnePushGivesFiveSizes)
     request.inCropEnable[3] = 0;
     ASSERT_EQ(vpe_MulChnScaleFrame(&in.buf, frames, &request), 0);
     EXPECT_EQ(d.at(0, 0), black);
+
+    for (u32 round = 0; round < 10; round++) {
+        board::failNext("hd_videoproc_pull_out_buf", 1, -7);
+        EXPECT_EQ(vpe_MulChnScaleFrame(&in.buf, frames, &request), -7) << round;
+    }
+    EXPECT_EQ(vpe_MulChnScaleFrame(&in.buf, frames, &request), 0);
 }
 
 TEST_F(Vpe, ScalerRefusesWhatItCannotDo)

@@ -4,6 +4,8 @@
 
 #include "board/soc/isp.h"
 #include "capture/camera_controls.h"
+#include "capture/camera_supervision.h"
+#include "capture/capt_drv.h"
 #include "display/disp_eif_drv.h"
 #include "dsp/face.h"
 #include "dsp/fusion.h"
@@ -88,6 +90,13 @@ i32 startWarp(EIF_MOD_PRM &mod, const VIDEO_MATRIX_INFO &source)
     return -1;
 }
 
+/** Whether the infrared camera has been started, and has a signal as far as supervision knows. */
+bool hasInfrared()
+{
+    return Capt_drvGetIrsensorFlag() == 1 &&
+           g_stCaptDrvCtrl.chn[infrared].workStatus == CAPT_WORK_NORMAL;
+}
+
 } // namespace
 
 void dsp::endFusionJobs()
@@ -123,13 +132,13 @@ i32 Eif_statusCheck(EIF_MOD_PRM *mod)
     const i32 isRead = Capt_drvIspGetPrm(visible, ISP_HG_STATUS_I, &value);
     if (isRead != 0)
         LOG_ERROR("Capt_drvIspGetPrm FAIL!");
-    const i32 infraredFlag = Capt_drvGetIrsensorFlag();
+    const bool isInfraredThere = hasInfrared();
     static u32 passes;
     if (++passes % passesBetweenReports == 0)
-        LOG_WARN("value:%d   value1:%d   ispStatus:%d!!!", value, infraredFlag,
+        LOG_WARN("value:%d   value1:%d   ispStatus:%d!!!", value, isInfraredThere,
                  mod->isStarted ? fusionWanted : fusionUnwanted);
 
-    if (infraredFlag != 1) { // there is nothing to fuse: live pictures at once
+    if (!isInfraredThere) { // there is nothing to fuse: live pictures at once
         dropRequest(mod->request);
         Eif_drvstop(mod);
         return -1;
