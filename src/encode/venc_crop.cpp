@@ -214,3 +214,16 @@ bool dsp::findView(const VENC_CHN &chn, VENC_VIEW &view)
                 0};
     return true;
 }
+
+NORM_RECT dsp::findShownPart(const VENC_CHN &chn)
+{
+    VENC_VIEW view;
+    if (!findView(chn, view))
+        return {0, 0, 1, 1};
+    const float width = view.width, height = view.height;
+    NORM_RECT part = {view.part.x / width, view.part.y / height, view.part.width / width,
+                      view.part.height / height};
+    for (u32 i = 0; i < view.turn; i++) // the source lies on its side
+        part = {1 - part.y - part.h, part.x, part.h, part.w};
+    return part;
+}

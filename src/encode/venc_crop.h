@@ -44,4 +44,7 @@ namespace dsp {
 /** For overlays: where the scene stands in a stream of the visible camera. */
 bool findView(const VENC_CHN &chn, VENC_VIEW &view);
 
+/** The part of the camera's upright picture that a stream shows. */
+NORM_RECT findShownPart(const VENC_CHN &chn);
+
 } // namespace dsp

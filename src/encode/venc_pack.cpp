@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "encode/venc_crop.h"
 #include "encode/venc_drv.h"
 #include "encode/venc_mp4.h"
 #include "pack/cipher_drv.h"
@@ -251,6 +252,7 @@ void dsp::packFaces(const VENC_CHN &chn)
         .subChan = chn.SubChan,
         .width = chn.frame.width,
         .height = chn.frame.height,
+        .part = findShownPart(chn),
         .timeStamp = chn.frame.timeStamp,
         .hasRtp = packers.rtpFlag && pools->net->TotalLen,
         .hasPs = packers.psFlag && pools->rec->TotalLen,

@@ -13,7 +13,8 @@ struct VCA_VENC_PICTURE {
     u32 subChan;
     u32 width;
     u32 height;
-    u64 timeStamp; // milliseconds
+    NORM_RECT part; // of the camera's upright picture, in which the faces are found
+    u64 timeStamp;  // milliseconds
     bool hasRtp;
     bool hasPs;
     u32 rtpHandle; // channels of MuxControl

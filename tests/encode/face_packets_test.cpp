@@ -51,10 +51,10 @@ std::vector<Packet> blocksOfProgramStream(std::span<const u8> stream)
 }
 
 /** Starts the visible camera's main stream with the packets, and stops it after some frames. */
-void stream(EncoderHost &host, u32 frames)
+void stream(EncoderHost &host, u32 frames, u32 resolution = ENCODER_RES_720X1280)
 {
     ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_720X1280;
+    param.resolution = resolution;
     EXPECT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
     VENC_PRIV_PRM priv = {};
     priv.type = VENC_PRIV_PACKETS;
@@ -91,7 +91,7 @@ void publishFaces(const std::vector<NORM_RECT> &rects)
 
 TEST(FacePackets, TellInBothPoolsWhereTheFacesAre)
 {
-    const std::vector<NORM_RECT> faces = {{0.5, 0.25, 0.125, 0.1}, {0.1, 0.9, 0.2, 0.3}};
+    const std::vector<NORM_RECT> faces = {{0.5, 0.25, 0.125, 0.1}, {0.1, 0.7, 0.2, 0.3}};
     EncoderHost host(108, 5);
     publishFaces(faces);
     stream(host, 4);
@@ -149,15 +149,37 @@ TEST(FacePackets, TellInBothPoolsWhereTheFacesAre)
     }
 }
 
-TEST(FacePackets, ShowTheVisitorWhereThePictureDoes)
+struct View {
+    u32 board;
+    u32 resolution;
+    board::FaceTile face;
+    std::optional<VENC_ROI_RECT> region = {};
+};
+
+void PrintTo(const View &view, std::ostream *out)
 {
-    EncoderHost host(108, 5);
-    board::setFaces({{.x = 300, .y = 500, .size = 320, .identity = 4711}});
+    *out << view.board << (view.region ? " region" : "") << " 0x" << std::hex << view.resolution;
+}
+
+class FacePacketsIn : public testing::TestWithParam<View> {};
+
+TEST_P(FacePacketsIn, ShowTheVisitorWhereThePictureDoes)
+{
+    const View &view = GetParam();
+    EncoderHost host(view.board, 5);
+    board::setFaces({view.face});
     DfrFdStartParam start = {};
     start.runStatus = DFR_RUN_ALL;
     ASSERT_EQ(host.send(HOST_CMD_DFR_FACE_DETECT, 0, start), 0);
     host.waitFor(STREAM_ELEMENT_FD_RESULT);
-    stream(host, 3);
+    if (view.region) { // it is for all streams
+        ENCODER_PARAM param = {};
+        param.resolution = view.resolution;
+        for (u32 chan : {MAIN_STREAM_CHN, SUB_STREAM_CHN, THIRD_STREAM_CHN})
+            ASSERT_EQ(host.configure(0, chan, param), 0);
+        ASSERT_EQ(host.send(HOST_CMD_SET_ENCODE_REGION, 0, *view.region), 0);
+    }
+    stream(host, 3, view.resolution);
 
     test::DecodedPicture last = host.pictures(0, MAIN_STREAM_CHN).back();
     const auto seen = board::findFaces({last.luma.data(), last.width, last.height, last.width, 1});
@@ -173,4 +195,25 @@ TEST(FacePackets, ShowTheVisitorWhereThePictureDoes)
         EXPECT_NEAR(rect.w, seen[0].rect.w, 0.01);
         EXPECT_NEAR(rect.h, seen[0].rect.h, 0.01);
     }
+}
+
+constexpr board::FaceTile upper = {.x = 300, .y = 500, .size = 320, .identity = 4711};
+constexpr board::FaceTile middle = {.x = 300, .y = 800, .size = 320, .identity = 4711};
+
+INSTANTIATE_TEST_SUITE_P(
+    Streams, FacePacketsIn,
+    testing::Values(View{108, ENCODER_RES_720X1280, upper}, View{108, ENCODER_RES_640X480, middle},
+                    View{108, ENCODER_RES_1280X720, middle}, View{103, ENCODER_RES_1280X720, upper},
+                    View{131, ENCODER_RES_1280X720, upper, VENC_ROI_RECT{1, 0.1, 0.4, 0.5, 0.5}}));
+
+TEST(FacePackets, LeaveOutFacesThatAreNotInThePicture)
+{
+    EncoderHost host(108, 5);
+    // Above the part that the stream shows, across its edge, and not measured.
+    publishFaces({{0.4, 0.1, 0.2, 0.1}, {0.4, 0.3, 0.2, 0.1}, {}});
+    stream(host, 1, ENCODER_RES_1280X720);
+    const auto shown = unpack(blocksOfRtp(host.live(0, MAIN_STREAM_CHN)));
+    ASSERT_EQ(shown->faceNum, 1U);
+    EXPECT_EQ(shown->face[0].rect.y, 0);
+    EXPECT_NEAR(shown->face[0].rect.h, (0.4 - 0.35) / 0.3, 0.01);
 }

@@ -86,9 +86,12 @@ i32 Priv_HalGetPrivOut(u32 chan, PRIV_PROCESS_OUT *out)
     DFR_FACE_PRM faces = {}; // what the face module does not know reads as 0
     if (Dfr_askGetFacePrm(&faces) < 0)
         return -1;
-    out->faceNum = std::min(faces.faceNum, DFR_FACE_PRM_MAX);
-    for (u32 i = 0; i < out->faceNum; i++)
-        out->face[i] = describeFace(faces.rects[i], faces.details[i]);
+    out->faceNum = 0;
+    for (u32 i = 0; i < std::min(faces.faceNum, DFR_FACE_PRM_MAX); i++) {
+        const NORM_RECT &rect = faces.rects[i];
+        if (rect.w > 0 && rect.h > 0) // else it is too small for the host
+            out->face[out->faceNum++] = describeFace(rect, faces.details[i]);
+    }
 
     MD_RET_PRM motion = {};
     ZorMd_drvGetMdRetPrm(&motion);

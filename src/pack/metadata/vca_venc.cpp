@@ -56,6 +56,30 @@ Bytes closeBlock(Block &block, PRIV_BLOCK_TYPE type, const u8 (&info)[PRIV_INFO_
     return {reinterpret_cast<const u8 *>(&block), PRIV_HEAD_SIZE + length};
 }
 
+/** Moves an edge and a length into a part, and cuts them there; false when nothing is left. */
+bool moveInto(float start, float length, float &edge, float &size)
+{
+    edge = (edge - start) / length;
+    size /= length;
+    if (edge < 0) {
+        size += edge;
+        edge = 0;
+    }
+    size = std::min(size, 1 - edge);
+    return size > 0;
+}
+
+/** Keeps the faces in the part that the stream shows. */
+void showPart(const NORM_RECT &part, PRIV_PROCESS_OUT &result)
+{
+    u32 left = 0;
+    for (PRIV_FACE_ENTRY face : std::span(result.face, result.faceNum))
+        if (moveInto(part.x, part.w, face.rect.x, face.rect.w) &&
+            moveInto(part.y, part.h, face.rect.y, face.rect.h))
+            result.face[left++] = face;
+    result.faceNum = left;
+}
+
 // --- Texts -------------------------------------------------------------------------------------
 
 u32 thousandths(float fraction)
@@ -240,6 +264,7 @@ i32 Vca_vencMakeAlgPack(const VCA_VENC_PICTURE *picture)
     chn.result = {};
     if (Priv_HalGetPrivOut(picture->devChan, &chn.result) != 0)
         return -1;
+    showPart(picture->part, chn.result);
     chn.result.mdNum = 0; // players show faces only
 
     PosBlock posBlock;
