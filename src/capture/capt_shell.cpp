@@ -8,7 +8,6 @@
 #include "capture/capt_drv.h"
 #include "capture/usb_cam_capt.h"
 #include "capture/vi_isif_debug.h"
-#include "platform/worker.h"
 #include "system/shell_table.h"
 
 LOG_SOURCE("DSP", "capt_drv");
@@ -70,17 +69,10 @@ void setLight(u32 chan, u32 level)
     Capt_drvLightCtrl(chan, 1, level);
 }
 
-void *startUsbCamera(void *)
-{
-    reportRefusal(usbCapt_drvFrameStart(), "usbCapt_drvFrameStart fail!");
-    return nullptr;
-}
-
 void runUsbCamera(const char *action)
 {
-    static dsp::Worker starter; // without a camera a start lasts until the stop
     if (strcmp(action, "start") == 0)
-        reportRefusal(starter.start(startUsbCamera, nullptr), "usbCapt_drvFrameStart fail!");
+        reportRefusal(usbCapt_drvFrameStart(), "usbCapt_drvFrameStart fail!");
     else if (strcmp(action, "stop") == 0)
         reportRefusal(usbCapt_drvFrameStop(), "usbCapt_drvFrameStop fail!");
 }

@@ -82,16 +82,14 @@ void releaseCamera(USB_CAM_CAPT_CTRL &ctrl)
     freeFrame(ctrl.outFrame);
 }
 
-i32 findCamera(USB_CAM_CAPT_CTRL &ctrl)
+i32 makeFrames(USB_CAM_CAPT_CTRL &ctrl)
 {
-    if (usbCamCapt_drvNodeCheck(&ctrl) != 0)
-        return -1;
-    if (!makeFrame(ctrl.inFrame) || !makeFrame(ctrl.outFrame)) {
-        LOG_ERROR("usbCam_drvGetFramesThr pthread_create err!");
-        releaseCamera(ctrl);
-        return -1;
-    }
-    return 0;
+    if (makeFrame(ctrl.inFrame) && makeFrame(ctrl.outFrame))
+        return 0;
+    LOG_ERROR("no memory for frames");
+    freeFrame(ctrl.inFrame);
+    freeFrame(ctrl.outFrame);
+    return -1;
 }
 
 } // namespace
@@ -110,7 +108,7 @@ i32 usbCamCapt_drvCreate(u32 idx, JDEC_CHAN **pHandle)
 i32 usbCamCapt_drvDevStart(const char *nodeName)
 {
     if (VI_usbCam_isCharNode(nodeName) != 0) {
-        LOG_ERROR("VI_usbCam_isCharNode err, nodeName:'%s'!", nodeName);
+        LOG_DEBUG("VI_usbCam_isCharNode err, nodeName:'%s'!", nodeName);
         return -1;
     }
     LOG_INFO("=======================VI_usbCam_isCharNode SUCCESS!");
@@ -143,6 +141,7 @@ i32 usbCamCapt_drvDevExit()
 
 i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl)
 {
+    LOG_WARN("searching the usb camera");
     for (u32 n = 0;; n++) {
         if (n == nodeCount) { // none answers: the camera may hang
             VI_usbCam_PowerReset();
@@ -156,7 +155,7 @@ i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl)
         }
         if (!pCtrl->reader.turn(nodePauseMs))
             return -1;
-        LOG_WARN("fail to init node:'%s' ,continue searching next ...\n", node);
+        LOG_DEBUG("fail to init node:'%s' ,continue searching next ...", node);
     }
 }
 
@@ -167,6 +166,7 @@ void *usbCam_drvGetFramesThr(void *pCtrl)
     auto &ctrl = *static_cast<USB_CAM_CAPT_CTRL *>(pCtrl);
     u32 fpsErr = 0, frames = 0;
     bool isSilent = false; // found anew after errors, and no picture since
+    usbCamCapt_drvNodeCheck(&ctrl);
     while (ctrl.reader.turn()) {
         if (passFrame(ctrl, fpsErr) == 0) {
             isSilent = false;
@@ -205,7 +205,7 @@ void usbCamCapt_drvSaveJdecYUV()
 i32 usbCapt_drvFrameStart()
 {
     USB_CAM_CAPT_CTRL &ctrl = g_stUsbCamCapt;
-    auto prepare = [&] { return findCamera(ctrl); };
+    auto prepare = [&] { return makeFrames(ctrl); };
     if (ctrl.reader.start(usbCam_drvGetFramesThr, &ctrl,
                           {.prepare = prepare, .create = SAL_thrInheritCreate}) != 0)
         return -1;

@@ -11,11 +11,11 @@ extern "C" {
 /** Prepares the capture object; the handle's outPort is the port of its pictures. */
 i32 usbCamCapt_drvCreate(u32 idx, JDEC_CHAN **pHandle);
 
-/** Waits until a camera has started; -1 when a stop comes first. 0 also while one runs. */
+/** Pictures come as soon as there is a camera, and again when it comes back. */
 i32 usbCapt_drvFrameStart();
 i32 usbCapt_drvFrameStop();
 
-/** Tries one node after the other until a camera has started, or a stop comes (-1). */
+/** For the reader: tries node after node until a camera has started, or a stop comes (-1). */
 i32 usbCamCapt_drvNodeCheck(USB_CAM_CAPT_CTRL *pCtrl);
 i32 usbCamCapt_drvDevStart(const char *nodeName);
 i32 usbCamCapt_drvDevExit();

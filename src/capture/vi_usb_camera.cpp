@@ -153,7 +153,7 @@ i32 VI_usbCam_isCharNode(const char *nodeName)
     dsp::copyText(g_stUsbCamCtrl.devName, nodeName);
     struct stat status;
     if (stat(nodeName, &status) != 0) {
-        LOG_ERROR("Node '%s' do not exist: %d, %s", nodeName, errno, strerror(errno));
+        LOG_DEBUG("Node '%s' do not exist: %d, %s", nodeName, errno, strerror(errno));
         return -1;
     }
     if (!S_ISCHR(status.st_mode)) {

@@ -89,16 +89,20 @@ TEST_F(UsbCapture, FollowsTheCameraFromNodeToNode)
     EXPECT_NE(fcntl(0, F_GETFD), -1) << "the host's own descriptor";
 }
 
+TEST_F(UsbCapture, PicturesComeWithTheCamera)
+{
+    board::plugUsbCamera(-1);
+    EXPECT_EQ(start(), 0);
+    EXPECT_EQ(start(), 0) << "while it searches";
+    board::plugUsbCamera(2);
+    EXPECT_TRUE(picturesFlow());
+}
+
 TEST_F(UsbCapture, StopEndsASearchAndASilentWait)
 {
     board::plugUsbCamera(-1);
-    i32 result = 0;
-    std::thread command([&] { result = start(); });
-    EXPECT_TRUE(waitUntil([] { return test::logged("Node '/dev/video0' do not exist") > 0; }));
-    EXPECT_EQ(start(), 0) << "while it searches";
+    EXPECT_EQ(start(), 0);
     EXPECT_EQ(stop(), 0);
-    command.join();
-    EXPECT_EQ(result, -1);
 
     board::plugUsbCamera(0);
     ASSERT_EQ(start(), 0);
@@ -119,8 +123,8 @@ TEST_F(UsbCapture, RevivesACameraThatHangsButStillOpens)
     board::plugUsbCamera(0);
     ASSERT_EQ(start(), 0);
     EXPECT_TRUE(picturesFlow());
-    board::plugUsbCamera(-1); // errors follow at once
-    EXPECT_TRUE(waitUntil([] { return test::logged("Node '/dev/video0' do not exist") > 0; }));
+    board::plugUsbCamera(-1); // errors follow at once, until the search begins
+    EXPECT_TRUE(waitUntil([] { return test::logged("VIDIOC_DQBUF!err") >= 10; }));
     board::hangUsbCamera();
     board::plugUsbCamera(1);
     std::string frame = board::nodeRequest("/dev/video1", VIDIOC_DQBUF);
@@ -128,16 +132,9 @@ TEST_F(UsbCapture, RevivesACameraThatHangsButStillOpens)
     EXPECT_EQ(stop(), 0);
 }
 
-TEST_F(UsbCapture, TheShellDoesNotWaitForACamera)
+TEST_F(UsbCapture, ObeysTheShell)
 {
-    board::plugUsbCamera(-1);
     auto shell = [](std::string text) { return Capt_drvProcProcess(text.data()); };
-    EXPECT_EQ(shell("usbcam start"), 0);
-    EXPECT_TRUE(waitUntil([] { return test::logged("Node '/dev/video0' do not exist") > 0; }));
-    EXPECT_EQ(shell("usbcam stop"), 0);
-    EXPECT_TRUE(waitUntil([] { return test::logged("usbCapt_drvFrameStart fail!") > 0; }));
-
-    board::plugUsbCamera(0);
     EXPECT_EQ(shell("usbcam start"), 0);
     EXPECT_TRUE(picturesFlow());
     EXPECT_EQ(shell("usbcam stop"), 0);
