@@ -389,11 +389,14 @@ i32 VENC_CmdInsertUserPic(u32 dev, u32 sub, const VENC_USER_PIC *pic)
         return -1;
     }
     dsp::MutexGuard guard(stream->lock);
-    if (!stream->isStarted) {
+    const bool isShown = pic->type == 1;
+    if (isShown && !stream->isStarted) {
         LOG_ERROR("please start Dev %d Chan %d  !!!", dev, sub);
         return -1;
     }
-    if (pic->type == 1 && Venc_drvSetInsertPic(stream->chn, pic) != 0) {
+    if (!stream->isAdded) // it has never had a picture
+        return 0;
+    if (isShown && Venc_drvSetInsertPic(stream->chn, pic) != 0) {
         LOG_WARN("Enc Venc_drvSetInsertPic Dev %d Chan %d start fail !!!", dev, sub);
         return -1;
     }

@@ -153,11 +153,13 @@ i32 showPicture(VENC_CHN &chn)
 
 i32 showCamera(VENC_CHN &chn)
 {
-    if (chn.DataRecvMode != VENC_MODE_INSERT_YUV) {
-        LOG_ERROR("already BIND mode ,please confirm !!!");
-        return -1;
-    }
+    if (chn.DataRecvMode != VENC_MODE_INSERT_YUV)
+        return 0;
     chn.userPicThread.park();
+    if (!chn.IsTaskRun()) { // its next start shows it
+        chn.DataRecvMode = chn.liveMode;
+        return 0;
+    }
     if (i32 result = Venc_drvStopRecvStream(&chn)) {
         LOG_ERROR("Venc_drvStopRecvStream ret %d fail!", result);
         chn.userPicThread.wake();

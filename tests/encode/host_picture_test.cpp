@@ -88,7 +88,7 @@ INSTANTIATE_TEST_SUITE_P(Cameras, HostPicture, testing::Values(0, 1));
 
 TEST_P(HostPicture, ReplacesLiveVideoWhileOtherStreamsGoOn)
 {
-    EXPECT_EQ(show(live), -1) << "it is live";
+    EXPECT_EQ(show(live), 0) << "it is live";
     ASSERT_EQ(show(nv12(memory, 800, 600, 90)), 0);
     std::ranges::fill(memory, 0); // the library has its own copy
     EXPECT_TRUE(isFlat(newest(), 800, 600, 90));
@@ -110,6 +110,17 @@ TEST_P(HostPicture, ReplacesLiveVideoWhileOtherStreamsGoOn)
     EXPECT_TRUE(host.waitForMoreFrames(chan, SUB_STREAM_CHN, 3));
     std::vector<u32> times = timesIn(host.pictures(chan, SUB_STREAM_CHN));
     EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal()));
+}
+
+TEST_P(HostPicture, CanBeEndedWhileTheStreamStands)
+{
+    ASSERT_EQ(show(nv12(memory, 800, 600, 90)), 0);
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, chan), 0);
+    EXPECT_EQ(show(live), 0);
+    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);
+    EXPECT_TRUE(showsCamera());
+    ASSERT_EQ(show(nv12(memory, 800, 600, 90)), 0);
+    EXPECT_TRUE(isFlat(newest(), 800, 600, 90));
 }
 
 TEST_P(HostPicture, IsRefusedWhenItIsNone)
