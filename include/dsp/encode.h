@@ -1,6 +1,11 @@
 // Encoder and snapshot commands (group 0x8002). `chan` of SendCmdToDsp is the encoder channel, or
 // the snapshot device. On boards 100, 119, 121, 122, 125, 129 and 131 the visible camera's streams
 // and all snapshots begin three seconds after HOST_CMD_DSP_INIT.
+//
+// Streams and snapshot devices are eight together on the whole device, seven on boards that
+// recognise faces. Each counts from its first start on, also while it stands. A start that is one
+// too many is refused. Boards 104, 106, 118, 126 and 128 take one stream of 1920 x 1080 for each
+// camera.
 #pragma once
 
 #include <cstddef>
@@ -113,9 +118,12 @@ struct VENC_ROI_RECT {
 };
 static_assert(sizeof(VENC_ROI_RECT) == 20);
 
-/** A picture in place of the camera's: even sides, at most as many pixels as 1920 x 1080. */
+/**
+ * A picture in place of the camera's: even sides, at most as many pixels as 1920 x 1080. A running
+ * stream takes it, and keeps it through stop and start.
+ */
 struct VENC_USER_PIC {
-    u32 type;   // 1 shows the picture, any other value the camera again
+    u32 type;   // 1 shows the picture; any other value the camera again, also while it stands
     u32 format; // 0 NV12, 2 BMP
     u32 width;
     u32 height;

@@ -1,8 +1,8 @@
 // Snapshot devices. The host starts those of cameras (jpeg_tsk): a thread for each sends the
-// camera's newest picture as a JPEG. The face pipeline hands its own pictures to devices without a
+// camera's newest picture as a JPEG. The face module hands its own pictures to a device without a
 // camera:
 //
-//     Jpeg_drvExtraCreate(JPEG_DEV_FACE); // once
+//     Jpeg_drvExtraCreate(JPEG_DEV_FACE); // before streams and snapshots take all encoder paths
 //     destination.quality = 95;
 //     destination.virAddr[0] = buffer;
 //     destination.bufLen = capacity;
@@ -15,9 +15,8 @@
 #include "vproc/dup_chan.h"
 
 constexpr u32 JPEG_DEV_MAX = 5;
-constexpr u32 JPEG_DEV_FACE = 2;  // its pictures carry the text that the host wants there
-constexpr u32 JPEG_DEV_MODEL = 3; // pictures from which faces are learnt: never with text
-constexpr u32 JPEG_CHN_MAX = 4;   // devices that can exist at once
+constexpr u32 JPEG_DEV_FACE = 2; // its pictures carry the text that the host wants there
+constexpr u32 JPEG_CHN_MAX = 4;  // devices that can exist at once
 
 /** A device's channel of the SoC's encoder. */
 struct JPEG_CHN_INFO;
@@ -59,3 +58,10 @@ i32 Jpeg_drvGetDupHandle(u32 dev, DUP_CHAN_HANDLE *handle); // stores it
 i32 Jpeg_drvGetDrvChan(u32 chan, u32 *dev);                 // the device of an encoder channel
 i32 Jpeg_drvDeleteChan(JPEG_CHN_INFO *chan);
 }
+
+namespace dsp {
+
+/** Jpeg_drvEncDev for a picture that is to have no text, as one from which a face is learnt. */
+i32 encodeWithoutText(u32 dev, const SAL_FRAME_BUF &source, SAL_FRAME_BUF &destination);
+
+} // namespace dsp

@@ -30,3 +30,10 @@ i32 Osd_drvUpdateFontLib(const FONT_LIB_INFO_ST_V2 *info);
  */
 i32 JpegOsdRefresh(u32 dev, const SAL_FRAME_BUF *frame);
 }
+
+namespace dsp {
+
+/** Takes the text of a snapshot device's last picture off the next one. */
+void hideSnapshotText(u32 dev);
+
+} // namespace dsp

@@ -355,7 +355,6 @@ struct DFR_DRV {
     std::atomic<u32> rotation; // of the cameras, quarter turns
 
     std::mutex encodeLock;
-    std::atomic<i32> jencDev = -1;
     SAL_FRAME_BUF staging; // 1920 × 1080, for pictures that the encoder can't take in place
 
     std::mutex startLock;

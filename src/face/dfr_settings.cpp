@@ -288,13 +288,6 @@ i32 Dfr_drvSetRotation(u32 rotation)
     return 0;
 }
 
-i32 Dfr_drvSetJencDev(i32 dev)
-{
-    i32 none = -1;
-    driver().jencDev.compare_exchange_strong(none, dev);
-    return 0;
-}
-
 // --- Questions -----------------------------------------------------------------------------------
 
 i32 Dfr_drvCurInPropCopy(DFR_IN_PROP *prop)

@@ -7,7 +7,6 @@ struct DFR_IN_PROP;
 
 extern "C" {
 i32 Dfr_drvCurInPropCopy(DFR_IN_PROP *prop); // as they are now
-i32 Dfr_drvSetJencDev(i32 dev);              // the first one stays
 
 // For the host's commands.
 i32 Dfr_drvSetFaceLdPrm(DfrLdParam *prm); // may fill solidType

@@ -2,6 +2,7 @@
 #include "face/dfr_tsk.h"
 
 #include "encode/jpeg_drv.h"
+#include "face/dfr_buffer.h"
 #include "face/dfr_settings.h"
 #include "face/dfr_shell.h"
 #include "face/dfr_shut_down.h"
@@ -18,13 +19,23 @@ LOG_SOURCE("DSP", "dfr_tsk");
 
 namespace {
 
+/** Whether the board recognises people, and not only finds faces. */
+bool sendsPictures()
+{
+    DFR_IN_PROP now;
+    Dfr_drvCurInPropCopy(&now);
+    return now.camNum > 0 && !BoardTypeParse_FaceDetectOnly();
+}
+
+void createEncoder()
+{
+    if (sendsPictures() && Jpeg_drvExtraCreate(JPEG_DEV_FACE) != 0)
+        LOG_ERROR(" create jpeg Failed !!! persons come without pictures");
+}
+
 i32 detectFaces(const DfrFdStartParam *param)
 {
-    if (!BoardTypeParse_FaceDetectOnly()) { // such a board sends no pictures
-        if (Jpeg_drvExtraCreate(JPEG_DEV_FACE) != 0)
-            LOG_ERROR(" create jpeg Failed !!!");
-        Dfr_drvSetJencDev(JPEG_DEV_FACE);
-    }
+    createEncoder();
     return Dfr_drvFaceDetect(param);
 }
 
@@ -94,7 +105,10 @@ constexpr dsp::CommandSwitch faces = {
 
 i32 Dfr_tskInit()
 {
-    return Dfr_drvRegistCtrlC();
+    if (Dfr_drvRegistCtrlC() != 0)
+        return -1;
+    createEncoder(); // before streams and snapshots take all of its paths
+    return 0;
 }
 
 i32 Dfr_tskDeInit()

@@ -36,7 +36,7 @@ constexpr Unit units[] = {
     {"vout", "vout", "get vout dev fail", 0x21000000, 0x10000, 0x10000, 2, 1},
     {"ain", "aud", "get aud dev fail", 0x10000000, 0, 1, 2, 1}, // one device, listed twice
     {"aout", "a", "get aout dev fail", 0x11000000, 0x10000, 0x10000, 2, 1},
-    {"venc", "venc", "get venc fail", 0x22000000, 0x100, 1, 8, 1},
+    {"venc", "venc", "get venc fail: all encoder paths are in use", 0x22000000, 0x100, 1, 8, 1},
     {"vdec", "vdec", "get vdec fail", 0x23000000, 0x100, 1, 5, 1},
     {"stamp", "stamp", "get stamp dev fail", 0, 0, 0, 0, 0},
 };

@@ -18,6 +18,7 @@
 #include "board/memory/control.h"
 #include "board/neural/control.h"
 #include "board/neural/face_model.h"
+#include "dsp/encode.h"
 #include "face/dfr_shell.h"
 #include "face/pictures/modelling.h"
 #include "platform/clock.h"
@@ -394,6 +395,22 @@ TEST(FaceModellingHost, IsRecognisedByTheCamerasOnceEnrolled)
     EXPECT_EQ(person.topId, slot);
     EXPECT_EQ(person.topSimilarity, 1);
     EXPECT_TRUE(learn(makeFile(Jpeg, portrait(72))).is(72)) << "beside the live faces";
+}
+
+TEST(FaceModellingHost, LearnsWhateverStreamsAndSnapshotsThereAre)
+{
+    TestHost host(108, keepPicture);
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    u32 refused = 0;
+    for (u32 camera : {0, 1}) {
+        for (u32 start : {HOST_CMD_START_ENCODE, HOST_CMD_START_SUB_ENCODE,
+                          HOST_CMD_START_THIRD_ENCODE, HOST_CMD_JPEG_START})
+            refused += host.send(start, camera) != 0;
+    }
+    EXPECT_EQ(refused, 1U);
+    EXPECT_EQ(test::logged("all encoder paths are in use"), 1U);
+    EXPECT_TRUE(learn(makeFile(Jpeg, portrait(73))).is(73));
 }
 
 // --- Set-up and end ------------------------------------------------------------------------------

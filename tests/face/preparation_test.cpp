@@ -53,7 +53,7 @@ protected:
         constexpr DFR_SIZE size = {BM_FRAME_SIDE, BM_FRAME_SIDE};
         ASSERT_EQ(host.start(), 0);
         ASSERT_EQ(Dfr_drvImageEngInit(), 0);
-        ASSERT_EQ(Jpeg_drvExtraCreate(JPEG_DEV_MODEL), 0);
+        ASSERT_EQ(Jpeg_drvExtraCreate(JPEG_DEV_FACE), 0);
         ASSERT_EQ(Dfr_ImageDecBufInit(), 0);
         ASSERT_EQ(DfrHal_PhyAllocBuf(&buf.frame, &size, DFR_ALLOC_MEDIA), 0);
         dsp::lendEngineFrames(buf);

@@ -210,6 +210,19 @@ TEST_P(Visitors, AreFollowedEnrolledAndForgotten)
 
 INSTANTIATE_TEST_SUITE_P(Face, Visitors, testing::Values(108, 103, 40));
 
+TEST(VisitorPictures, AreLeftOutWhenTheyCannotBeCoded)
+{
+    board::failNext("hd_videoenc_open", 1000);
+    Terminal terminal(108);
+    board::setFaces({{.x = 200, .y = 300, .size = 320, .identity = 4711}});
+    terminal.detect(startParam());
+    EXPECT_EQ(test::logged("persons come without pictures"), 2U) << "at each start";
+    const u32 lines = test::logged("");
+    for (u32 i = 0; i < 8; i++)
+        EXPECT_EQ(terminal.await([](auto &) { return true; }).record.visiblePicture.length, 0U);
+    EXPECT_LE(test::logged(""), lines + 2);
+}
+
 TEST(Visitor, IsToldFromAPhoto)
 {
     constexpr u32 live = DFR_LIVE, photo = DFR_NOT_LIVE;

@@ -230,3 +230,13 @@ i32 JpegOsdRefresh(u32 dev, const SAL_FRAME_BUF *frame)
     refreshChannel(chan, ReferencePicture(picture).get());
     return 0;
 }
+
+void dsp::hideSnapshotText(u32 dev)
+{
+    u32 chan = firstSnapshotChan + dev;
+    if (chan >= OSD_CHN_MAX || !isStarted(chan)) // the stop has taken it off
+        return;
+    std::lock_guard guard(osdCtrl.lock);
+    for (u32 line = 0; line < OSD_LINE_MAX; line++)
+        OSD_halRgnStop(chan, line);
+}

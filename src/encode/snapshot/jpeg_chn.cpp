@@ -29,10 +29,11 @@ const JPEG_CHN_INFO *findChannel(u32 dev)
     return dev < JPEG_DEV_MAX ? gstJpegDrvCtrl.dev[dev].chan : nullptr;
 }
 
-JPEG_CHN_INFO *Jpeg_drvGetFreeChn()
+/** Cameras count from the first channel on; faces have the last one. */
+JPEG_CHN_INFO *Jpeg_drvGetFreeChn(u32 dev)
 {
     std::lock_guard guard(gstJpegDrvCtrl.chanLock);
-    u32 free = std::countr_one(gstJpegDrvCtrl.chanMask);
+    u32 free = dev == JPEG_DEV_FACE ? JPEG_CHN_MAX - 1 : std::countr_one(gstJpegDrvCtrl.chanMask);
     if (free >= JPEG_CHN_MAX)
         return nullptr;
     gstJpegDrvCtrl.chanMask |= 1 << free;
@@ -94,7 +95,7 @@ u32 dsp::snapshotTurn(u32 dev)
 
 i32 Jpeg_drvCreateChan(JPEG_DEV_INFO *device)
 {
-    JPEG_CHN_INFO *chan = Jpeg_drvGetFreeChn();
+    JPEG_CHN_INFO *chan = Jpeg_drvGetFreeChn(device->dev);
     if (!chan) {
         LOG_ERROR("Jpeg_drvGetFreeChn err !!!");
         return -1;
@@ -140,7 +141,7 @@ i32 Jpeg_drvDeleteChan(JPEG_CHN_INFO *chan)
 }
 
 i32 Jpeg_drvEncOnePic(const JPEG_DEV_INFO *device, const SAL_FRAME_BUF *picture, u8 *buffer,
-                      u32 *length)
+                      u32 *length, bool hasText)
 {
     JPEG_CHN_INFO *chan = device->chan;
     if (!chan) {
@@ -161,8 +162,10 @@ i32 Jpeg_drvEncOnePic(const JPEG_DEV_INFO *device, const SAL_FRAME_BUF *picture,
     record.height = frame.height;
     record.timeUs = hd_gettime_us();
 
-    if (device->dev < JPEG_DEV_MODEL)
+    if (hasText)
         JpegOsdRefresh(device->dev, &frame); // -1 only means that there is no text
+    else
+        dsp::hideSnapshotText(device->dev);
     if (chan->saveYuv)
         savePicture(frame);
     if (Jpeg_halEncOnePic(numberOf(chan), &frame, buffer, length) != 0) {

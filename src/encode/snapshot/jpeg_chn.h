@@ -8,11 +8,11 @@ extern "C" {
 i32 Jpeg_drvCreateChan(JPEG_DEV_INFO *device);
 
 /**
- * Codes an NV12 picture with the quality that it carries, and with the device's text. `length` is
- * the buffer's size before the call, the JPEG's after it.
+ * Codes an NV12 picture with the quality that it carries, and with the device's text if it is to
+ * have that. `length` is the buffer's size before the call, the JPEG's after it.
  */
 i32 Jpeg_drvEncOnePic(const JPEG_DEV_INFO *device, const SAL_FRAME_BUF *picture, u8 *buffer,
-                      u32 *length);
+                      u32 *length, bool hasText = true);
 }
 
 namespace dsp {

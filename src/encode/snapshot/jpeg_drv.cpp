@@ -295,18 +295,33 @@ i32 Jpeg_drvExtraCreate(u32 dev)
     return 0;
 }
 
-i32 Jpeg_drvEncDev(u32 dev, const SAL_FRAME_BUF *source, SAL_FRAME_BUF *destination)
+namespace {
+
+i32 encode(u32 dev, const SAL_FRAME_BUF &source, SAL_FRAME_BUF &destination, bool hasText)
 {
     JPEG_DEV_INFO *device = findDevice(dev);
     if (!device)
         return -1;
     std::lock_guard guard(device->lock);
-    if (!destination->virAddr[0]) {
-        destination->virAddr[0] = device->buffer;
-        destination->bufLen = bufferSize;
+    if (!destination.virAddr[0]) {
+        destination.virAddr[0] = device->buffer;
+        destination.bufLen = bufferSize;
     }
-    SAL_FRAME_BUF picture = *source;
+    SAL_FRAME_BUF picture = source;
     picture.stride[1] = picture.stride[0];
-    picture.quality = destination->quality;
-    return Jpeg_drvEncOnePic(device, &picture, destination->virAddr[0], &destination->bufLen);
+    picture.quality = destination.quality;
+    return Jpeg_drvEncOnePic(device, &picture, destination.virAddr[0], &destination.bufLen,
+                             hasText);
+}
+
+} // namespace
+
+i32 Jpeg_drvEncDev(u32 dev, const SAL_FRAME_BUF *source, SAL_FRAME_BUF *destination)
+{
+    return encode(dev, *source, *destination, true);
+}
+
+i32 dsp::encodeWithoutText(u32 dev, const SAL_FRAME_BUF &source, SAL_FRAME_BUF &destination)
+{
+    return encode(dev, source, destination, false);
 }

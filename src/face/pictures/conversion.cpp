@@ -3,7 +3,6 @@
 #include <mutex>
 
 #include "encode/jpeg_drv.h"
-#include "face/dfr_settings.h"
 #include "face/dfr_start.h"
 #include "face/pictures/bm_buffer.h"
 #include "face/pictures/decode_buffer.h"
@@ -57,7 +56,6 @@ i32 createEncoder()
         LOG_ERROR("Jpeg_drvCreate err !!!");
         return -1;
     }
-    Dfr_drvSetJencDev(JPEG_DEV_FACE);
     return 0;
 }
 

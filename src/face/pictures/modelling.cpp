@@ -95,7 +95,7 @@ i32 readPicture(BmBufInfo &buf)
         LOG_ERROR("create handle error!");
         return -1;
     }
-    if (Jpeg_drvExtraCreate(JPEG_DEV_MODEL) != 0) {
+    if (Jpeg_drvExtraCreate(JPEG_DEV_FACE) != 0) {
         LOG_ERROR("Jpeg_drvCreate err !!!");
         return -1;
     }

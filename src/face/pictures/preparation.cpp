@@ -101,7 +101,7 @@ i32 encode(BmBufInfo &buf)
     jpeg.virAddr[0] = buf.picture;
     jpeg.bufLen = BM_PICTURE_MAX;
     jpeg.quality = buf.prop.encQuality ? buf.prop.encQuality : DFR_JPEG_QUALITY;
-    if (Jpeg_drvEncDev(JPEG_DEV_MODEL, buf.frames[0], &jpeg) != 0) {
+    if (dsp::encodeWithoutText(JPEG_DEV_FACE, *buf.frames[0], jpeg) != 0) {
         LOG_ERROR("Dfr_drvImageEnc error !");
         return -1;
     }

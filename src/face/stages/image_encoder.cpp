@@ -112,6 +112,9 @@ i32 Dfr_drvImageEnc(const SAL_FRAME_BUF *frame, u8 *jpegBuf, u32 *len)
         LOG_ERROR("input para is NULL! %p %p %p", frame, jpegBuf, len);
         return -1;
     }
+    JPEG_SIZE size;
+    if (Jpeg_drvGetPrm(JPEG_DEV_FACE, &size) != 0)
+        return -1; // the start has said so
     DFR_DRV &drv = *Dfr_drvGetDrvInfo();
     SAL_FRAME_BUF jpeg = {};
     jpeg.virAddr[0] = jpegBuf;
@@ -137,8 +140,8 @@ i32 Dfr_drvImageEnc(const SAL_FRAME_BUF *frame, u8 *jpegBuf, u32 *len)
     }
     if (prepare(*frame, picture) != 0)
         return -1;
-    if (Jpeg_drvEncDev(drv.jencDev, &picture, &jpeg) != 0) {
-        LOG_ERROR("Jpeg_drvEncDev fail!");
+    if (Jpeg_drvEncDev(JPEG_DEV_FACE, &picture, &jpeg) != 0) {
+        LOG_DEBUG("Jpeg_drvEncDev fail!");
         return -1;
     }
     *len = jpeg.bufLen;

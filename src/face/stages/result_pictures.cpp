@@ -143,7 +143,7 @@ void addPictures(DfrBuffer &buf, u32 person)
         u8 *jpeg = room.data + used;
         u32 length = room.length - used;
         if (Dfr_drvImageEnc(&frame, jpeg, &length) != 0) {
-            LOG_ERROR("Dfr_drvImageEnc is error");
+            LOG_DEBUG("Dfr_drvImageEnc is error");
             continue;
         }
         if (isWanted)

@@ -35,7 +35,7 @@ DFR_JPEG takeWhole(const DfrBuffer &buf, u32 camera)
         !picture.length)
         return {};
     if (Dfr_drvImageEnc(&sourceOf(buf, camera), picture.data, &picture.length) != 0) {
-        LOG_ERROR("Dfr_drvImageEnc %s is error", camera == DFR_VISIBLE ? "vis" : "nir");
+        LOG_DEBUG("Dfr_drvImageEnc %s is error", camera == DFR_VISIBLE ? "vis" : "nir");
         return {};
     }
     return picture;
@@ -58,7 +58,7 @@ DFR_JPEG takeFace(const DfrBuffer &buf, u32 person)
     if (!picture.data)
         return {};
     if (Dfr_drvImageEnc(&frame, picture.data, &picture.length) != 0) {
-        LOG_ERROR("Dfr_drvImageEnc is error");
+        LOG_DEBUG("Dfr_drvImageEnc is error");
         SAL_allocMemFree(picture.data);
         return {};
     }
