@@ -2,6 +2,7 @@
 // picture-scaling command.
 #include "picture/image_scale.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/align.h"
@@ -15,8 +16,8 @@ LOG_SOURCE("DSP", "zor_imagescale");
 
 namespace {
 
-constexpr u32 inputSize = 1920 * 1088 * 3; // also holds the finished picture
-constexpr u32 outputSize = 1920 * 1088 * 3 / 2;
+constexpr u32 frameSize = 1920 * 1088 * 3 / 2;
+constexpr u32 smallestSide = 2;
 constexpr u32 largestWidth = 1920;
 constexpr u32 largestHeight = 1080;
 constexpr u8 whiteLuma = 0xFF;
@@ -91,12 +92,12 @@ i32 imageScaleBuffInit(SAL_FRAME_BUF *pInFrame, SAL_FRAME_BUF *pOutFrame)
         LOG_ERROR("Input pstBufPrm %p, pstVsize %p", pInFrame, pOutFrame);
         return -1;
     }
-    if (allocBuffer(*pInFrame, "JpegScaleIn", inputSize) != 0) {
-        LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", inputSize);
+    if (allocBuffer(*pInFrame, "JpegScaleIn", frameSize) != 0) {
+        LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", frameSize);
         return -1;
     }
-    if (allocBuffer(*pOutFrame, "JpegScaleOut", outputSize) != 0) {
-        LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", outputSize);
+    if (allocBuffer(*pOutFrame, "JpegScaleOut", frameSize) != 0) {
+        LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", frameSize);
         HAL_memFree(pInFrame->phyAddr[0], pInFrame->virAddr[0]);
         return -1;
     }
@@ -111,10 +112,13 @@ i32 imageScaleNV12Pre(const SAL_FRAME_BUF *pSrcFrame, SAL_FRAME_BUF *pDstFrame, 
     const float srcH = static_cast<float>(dsp::alignDown(pSrcFrame->height, 2));
     const float across = srcW / dstW;
     const float down = srcH / dstH;
+    const auto reduce = [](float side, float factor) {
+        return std::max(dsp::alignDown(static_cast<u32>(side / factor), 2), smallestSide);
+    };
     if (across < down)
-        describe(*pDstFrame, dsp::alignDown(static_cast<u32>(srcW / down), 2), dstH);
+        describe(*pDstFrame, reduce(srcW, down), dstH);
     else
-        describe(*pDstFrame, dstW, dsp::alignDown(static_cast<u32>(srcH / across), 2));
+        describe(*pDstFrame, dstW, reduce(srcH, across));
     return 0;
 }
 

@@ -41,9 +41,9 @@ Decoded decode(std::span<const u8> jpeg)
 }
 
 /** Dark on the left, light on the right; sides are multiples of 16 or a little less. */
-Bytes halves(u32 width, u32 height)
+Bytes halves(u32 width, u32 height, bool isProgressive = false)
 {
-    return test::makeJpeg({width, height, {0x22, 0x11, 0x11}}, [=](u32 column, u32) {
+    return test::makeJpeg({width, height, {0x22, 0x11, 0x11}, isProgressive}, [=](u32 column, u32) {
         return Bytes{column * 16 < width / 2 ? dark : light, 128, 128};
     });
 }
@@ -81,6 +81,9 @@ TEST_F(PictureCommands, AreScaledWithTheirAspect)
         {96, 96, 1920, 1080, 420, 1500}, // these two take two passes
         {1920, 1080, 100, 60, 0, 100},
         {1920, 1080, 1920, 1080, 0, 1920},
+        {641, 483, 32, 1080, 0, 32}, // and these, for one side's sake
+        {480, 640, 1920, 32, 948, 972},
+        {1501, 1000, 76, 1051, 0, 76},
     };
     for (const auto &[width, height, toWidth, toHeight, left, right] : cases) {
         SCOPED_TRACE(testing::Message() << width << " x " << height << " to " << toWidth);
@@ -97,6 +100,13 @@ TEST_F(PictureCommands, AreScaledWithTheirAspect)
             EXPECT_GT(result.at(left / 2, y), 245);
         }
     }
+}
+
+TEST_F(PictureCommands, AreScaledFromLargeProgressiveFiles)
+{
+    ASSERT_EQ(scale(halves(1920, 1072, true), 480, 268), 0);
+    EXPECT_NEAR(scaled().at(120, 134), dark, 6);
+    EXPECT_NEAR(scaled().at(360, 134), light, 6);
 }
 
 TEST_F(PictureCommands, AreNotScaledBeyondTheLimits)

@@ -1,11 +1,13 @@
 #include "face/pictures/conversion.h"
 
 #include <mutex>
+#include <utility>
 
 #include "encode/jpeg_drv.h"
 #include "face/dfr_start.h"
 #include "face/pictures/bm_buffer.h"
 #include "face/pictures/decode_buffer.h"
+#include "face/pictures/picture_engine.h"
 #include "face/stages/image_encoder.h"
 #include "picture/image_scale.h"
 #include "picture/jdec_drv.h"
@@ -59,13 +61,32 @@ i32 createEncoder()
     return 0;
 }
 
+/** Decodes into g_bmDecode, whose lock the caller holds until it has used the picture. */
+i32 decode(const SAL_FRAME_BUF &file, SAL_FRAME_BUF &picture)
+{
+    if (Dfr_ImageDecBufInit() != 0) {
+        LOG_ERROR("imgDecode.pBuf mallc fail!");
+        return -1;
+    }
+    picture = {};
+    picture.virAddr[0] = g_bmDecode.data;
+    picture.bufLen = g_bmDecode.size;
+    picture.align = lineAlign;
+    if (Jdec_drvDecOnePic(&file, &picture) != 0) {
+        LOG_ERROR("Dec Failed !!!");
+        return -1;
+    }
+    return 0;
+}
+
 // --- Scaling -------------------------------------------------------------------------------------
 
-i32 checkSource(const SAL_FRAME_BUF &file, DFR_SIZE &size)
+i32 checkSource(const SAL_FRAME_BUF &file)
 {
     constexpr u32 largestSide = 1920;
     constexpr u32 mostPixels = largestWidth * largestHeight;
     constexpr u32 fewestPixels = smallestSide * smallestSide;
+    DFR_SIZE size;
     if (readSize(file, size) != 0) {
         LOG_ERROR("Jpeg parse fail!!!");
         return -1;
@@ -86,7 +107,7 @@ i32 checkSource(const SAL_FRAME_BUF &file, DFR_SIZE &size)
     return 0;
 }
 
-i32 check(const JPG_SCALE_PRM *prm, DFR_SIZE &source)
+i32 check(const JPG_SCALE_PRM *prm)
 {
     if (!prm) {
         LOG_ERROR("pstJpgScale is Null !!!");
@@ -100,7 +121,7 @@ i32 check(const JPG_SCALE_PRM *prm, DFR_SIZE &source)
         LOG_ERROR("JPG size = %d, exceed  %d!!!", prm->srcJpgSize, BM_PICTURE_MAX);
         return -1;
     }
-    if (checkSource(fileOf(prm->srcJpgAddr, prm->srcJpgSize), source) != 0)
+    if (checkSource(fileOf(prm->srcJpgAddr, prm->srcJpgSize)) != 0)
         return -1;
     const auto &[width, height] = DFR_SIZE{prm->dstJpgWidth, prm->dstJpeHeight};
     if (width < smallestSide || height < smallestSide) {
@@ -114,63 +135,48 @@ i32 check(const JPG_SCALE_PRM *prm, DFR_SIZE &source)
     return 0;
 }
 
-/**
- * The size of the first pass. The scaler changes a side by less than 16 times: what is more takes
- * a second pass, from a size that has the target's aspect already.
- */
-DFR_SIZE firstPass(const DFR_SIZE &source, const DFR_SIZE &target)
+/** Where a side ends after the first pass: the scaler changes one by less than 16 times. */
+u32 firstPass(u32 from, u32 to)
 {
     constexpr u32 most = 16;
     constexpr u32 step = 15;
-    const auto even = [](u32 side) { return dsp::alignDown(side, 2); };
-    const u32 across = target.width * source.height; // against `down`: which side grows more
-    const u32 down = target.height * source.width;
-    if (target.width * most <= source.width || target.height * most <= source.height) {
-        if (across <= down)
-            return {source.width / (2 * step) * 2, even(down / (step * target.width))};
-        return {even(across / (step * target.height)), source.height / (2 * step) * 2};
-    }
-    if (target.width >= source.width * most || target.height >= source.height * most) {
-        if (across >= down)
-            return {source.width * step, even(down * step / target.width)};
-        return {even(across * step / target.height), source.height * step};
-    }
-    return target;
+    if (to * most <= from)
+        return dsp::alignUp((from + step - 1) / step, 2);
+    return to >= from * most ? from * step : to;
 }
 
 /** Scales the file onto white; `result` is one of the scaling frames. */
-i32 scale(const SAL_FRAME_BUF &file, const DFR_SIZE &source, const DFR_SIZE &target,
-          SAL_FRAME_BUF &result)
+i32 scale(const SAL_FRAME_BUF &file, const DFR_SIZE &target, SAL_FRAME_BUF &result)
 {
-    SAL_FRAME_BUF in = scaling.in, out = scaling.out;
-    in.align = lineAlign;
-    if (Jdec_drvDecOnePic(&file, &in) != 0) {
-        LOG_ERROR("Dfr_ImageGetJPEG DEC err !!!");
-        return -1;
+    SAL_FRAME_BUF from = scaling.in, to = scaling.out;
+    {
+        std::lock_guard guard(g_bmDecode.lock);
+        SAL_FRAME_BUF decoded;
+        if (decode(file, decoded) != 0 || decoded.bufLen > from.bufLen)
+            return -1;
+        dsp::copyPicture(decoded, from);
     }
-    const DFR_SIZE size = firstPass(source, target);
-    if (imageScaleNV12Pre(&in, &out, size.width, size.height) != 0) {
+    if (imageScaleNV12Pre(&from, &to, target.width, target.height) != 0) {
         LOG_ERROR("imageScaleNV12Pre err !!!");
         return -1;
     }
-    if (imageJpegScaleProc(&in, &out) != 0) {
-        LOG_ERROR("imageJpegScaleProc err !!!");
-        return -1;
+    const DFR_SIZE last = {to.width, to.height};
+    const DFR_SIZE first = {firstPass(from.width, last.width), firstPass(from.height, last.height)};
+    for (const auto &[width, height] : {first, last}) {
+        if (from.width == width && from.height == height)
+            continue;
+        dsp::layOutNv12(to, width, height, dsp::alignUp(width, lineAlign));
+        if (imageJpegScaleProc(&from, &to) != 0) {
+            LOG_ERROR("imageJpegScaleProc err !!!");
+            return -1;
+        }
+        std::swap(from, to);
     }
-    if (imageScaleNV12Padding(&out, &in, size.width, size.height) != 0) {
+    if (imageScaleNV12Padding(&from, &to, target.width, target.height) != 0) {
         LOG_ERROR("imageScaleNV12Padding err !!!");
         return -1;
     }
-    result = in;
-    if (size.width == target.width && size.height == target.height)
-        return 0;
-
-    dsp::layOutNv12(out, target.width, target.height, dsp::alignUp(target.width, lineAlign));
-    if (imageJpegScaleProc(&in, &out) != 0) {
-        LOG_ERROR("imageJpegScaleProc err !!!");
-        return -1;
-    }
-    result = out;
+    result = to;
     return 0;
 }
 
@@ -178,8 +184,7 @@ i32 scale(const SAL_FRAME_BUF &file, const DFR_SIZE &source, const DFR_SIZE &tar
 
 i32 Dfr_ImageJpegScale(JPG_SCALE_PRM *pstJpgScale)
 {
-    DFR_SIZE source;
-    if (check(pstJpgScale, source) != 0)
+    if (check(pstJpgScale) != 0)
         return -1;
     JPG_SCALE_PRM &prm = *pstJpgScale;
     LOG_INFO("input info: srcJpgAddr=%p, srcJpgSize=%d, dstJpgWidth=%d, dstJpeHeight=%d",
@@ -196,7 +201,7 @@ i32 Dfr_ImageJpegScale(JPG_SCALE_PRM *pstJpgScale)
     const DFR_SIZE target = {dsp::alignDown(prm.dstJpgWidth, 2),
                              dsp::alignDown(prm.dstJpeHeight, 2)};
     SAL_FRAME_BUF scaled;
-    if (scale(fileOf(prm.srcJpgAddr, prm.srcJpgSize), source, target, scaled) != 0)
+    if (scale(fileOf(prm.srcJpgAddr, prm.srcJpgSize), target, scaled) != 0)
         return -1;
     prm.codedWidth = target.width;
     prm.codedHeight = target.height;
@@ -242,18 +247,9 @@ i32 Dfr_ImageGetBMP24ToJpeg(BMP_TO_JPEG_PRM *pstBmpToJpeg)
     }
 
     std::lock_guard guard(g_bmDecode.lock);
-    if (Dfr_ImageDecBufInit() != 0) {
-        LOG_ERROR("imgDecode.pBuf mallc fail!");
+    SAL_FRAME_BUF decoded;
+    if (decode(file, decoded) != 0)
         return -1;
-    }
-    SAL_FRAME_BUF decoded = {};
-    decoded.virAddr[0] = g_bmDecode.data;
-    decoded.bufLen = g_bmDecode.size;
-    decoded.align = lineAlign;
-    if (Jdec_drvDecOnePic(&file, &decoded) != 0) {
-        LOG_ERROR("Dec Failed !!!");
-        return -1;
-    }
     u32 length = prm.uiSize - prm.uiBmpSize;
     if (Dfr_drvImageEnc(&decoded, prm.uiAddr + prm.uiBmpSize, &length) != 0) {
         LOG_ERROR("Dfr_drvImageEnc_ext err !!!");
