@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <span>
 
 #include "picture/jdec_drv.h"
 #include "picture/jdec_picture.h"
@@ -21,6 +22,21 @@ constexpr u32 workAlign = 128;
 constexpr u32 notableSize = 1024 * 1024; // heap blocks from here on are reported
 constexpr u32 tooLittlePercent = 80;     // a picture decoded further than this is one
 constexpr i32 processOption = 8;
+
+/** A small file can have so many scans, each over the whole picture, that it takes minutes. */
+bool hasTooManyScans(std::span<const u8> file)
+{
+    constexpr u32 most = 200;
+    constexpr u8 scanMarker[] = {0xFF, 0xDA};
+    for (u32 count = 0; count <= most; count++) {
+        auto found = static_cast<const u8 *>(
+            memmem(file.data(), file.size(), scanMarker, sizeof(scanMarker)));
+        if (!found)
+            return false;
+        file = file.subspan(found + sizeof(scanMarker) - file.data());
+    }
+    return true;
+}
 
 // --- Plan of the output buffer ------------------------------------------------------------------
 
@@ -273,6 +289,10 @@ i32 Jdec_drvSoftJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
     }
 
     QJAJPGD_STREAM stream = {pPic->virAddr[0], pPic->bufLen};
+    if (hasTooManyScans({stream.data, stream.size})) {
+        LOG_ERROR("too many scans");
+        return -1;
+    }
     QJAJPGD_IMAGE_INFO info = {};
     if (i32 result = QJAJPGD_GetImageInfo(&stream, &info); result != QJAJPGD_OK) {
         LOG_ERROR("QJAJPGD_GetImageInfo err 0x%x", result);

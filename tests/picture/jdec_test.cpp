@@ -320,6 +320,19 @@ TEST(PictureDecoder, RefusesAPictureThatIsNotTheAnnouncedOne)
     EXPECT_EQ(Decode(withHeaderOf(small, colour), 16 * 16 * 3 / 2).run(), -1) << "no more room";
 }
 
+TEST(PictureDecoder, RefusesManyScansWhichTakeMinutes)
+{
+    const Bytes file = flatJpeg({0x22, 0x11, 0x11}, 50, true);
+    const Bytes emptyScan = {0xFF, 0xDA, 0, 8, 1, 1, 0, 1, 63, 0};
+    for (u32 scans : {50, 250}) {
+        Bytes longer(file.begin(), file.end() - 2); // without the end mark
+        for (u32 i = 0; i < scans; i++)
+            longer.insert(longer.end(), emptyScan.begin(), emptyScan.end());
+        longer.insert(longer.end(), {0xFF, 0xD9});
+        EXPECT_EQ(Decode(longer, 64 * 1024).run(), scans == 50 ? 0 : -1);
+    }
+}
+
 TEST(PictureDecoder, AcceptsWhatIsMostlyThere)
 {
     Bytes whole = test::makeJpeg({64, 160, {0x11}}, [](u32 column, u32 row) {
