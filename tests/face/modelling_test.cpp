@@ -472,12 +472,16 @@ Learnt learnIn(u32 mode, const Bytes &file)
 }
 
 /** Says in a JPEG how it is to be turned before it is shown. */
-Bytes withOrientation(Bytes file, u8 orientation)
+Bytes withOrientation(Bytes file, u8 orientation, bool isBigEndian)
 {
-    const Bytes exif = {0xFF, 0xE1, 0, 34, 'E', 'x',         'i', 'f', 0,    0,    'M', 'M',
-                        0,    42,   0, 0,  0,   8,           0,   1,   0x01, 0x12, 0,   3,
-                        0,    0,    0, 1,  0,   orientation, 0,   0,   0,    0,    0,   0};
-    file.insert(file.begin() + 2, exif.begin(), exif.end());
+    const Bytes head = {0xFF, 0xE1, 0, 34, 'E', 'x', 'i', 'f', 0, 0};
+    const Bytes big = {'M', 'M', 0, 42, 0, 0, 0,           8, 0, 1, 0x01, 0x12, 0,
+                       3,   0,   0, 0,  1, 0, orientation, 0, 0, 0, 0,    0,    0};
+    const Bytes little = {'I', 'I', 42, 0, 8, 0,           0, 0, 1, 0, 0x12, 0x01, 3,
+                          0,   1,   0,  0, 0, orientation, 0, 0, 0, 0, 0,    0,    0};
+    const Bytes &body = isBigEndian ? big : little;
+    file.insert(file.begin() + 2, body.begin(), body.end());
+    file.insert(file.begin() + 2, head.begin(), head.end());
     return file;
 }
 
@@ -530,7 +534,8 @@ TEST_F(FaceModelling, CompressesAndConverts)
 TEST_F(FaceModelling, SearchesAsTheShellSays)
 {
     const Bytes turned = makeJpeg(portrait(61), 1);
-    const Bytes marked = withOrientation(makeJpeg(portrait(62), 3), 6);
+    const Bytes marked = withOrientation(makeJpeg(portrait(62), 3), 6, true);
+    const Bytes markedToo = withOrientation(makeJpeg(portrait(64), 1), 8, false);
     const Bytes tiny =
         makeFile(Png, {480, 440, {{.x = 200, .y = 200, .size = 14, .identity = 63}}});
     EXPECT_EQ(learn(turned).record.code, BM_NO_FACE);
@@ -538,6 +543,7 @@ TEST_F(FaceModelling, SearchesAsTheShellSays)
     EXPECT_EQ(learn(tiny).record.code, BM_NO_FACE);
     shell("rotsync 1");
     EXPECT_TRUE(learn(marked).is(62));
+    EXPECT_TRUE(learn(markedToo).is(64));
     shell("rottry 1");
     EXPECT_TRUE(learn(turned).is(61));
     shell("rottry 0");
