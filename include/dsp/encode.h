@@ -124,7 +124,7 @@ static_assert(sizeof(VENC_ROI_RECT) == 20);
  */
 struct VENC_USER_PIC {
     u32 type;   // 1 shows the picture; any other value the camera again, also while it stands
-    u32 format; // 0 NV12, 2 BMP
+    u32 format; // 0 NV12, 2 a BMP file with 24 bits a pixel
     u32 width;
     u32 height;
     const u8 *data;

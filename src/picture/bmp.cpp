@@ -40,6 +40,10 @@ bool SAL_bmpGetPicInfo(std::span<const u8> bmp, BmpPixels &pixels)
                   header.fileSize, header.infoSize, header.width, header.height);
         return false;
     }
+    if (header.bitCount != 24) {
+        LOG_ERROR("bmp with %d bits a pixel, not 24", header.bitCount);
+        return false;
+    }
     if (header.fileSize != len) {
         LOG_ERROR("wrong bmp data, FlieSize : %d , bmpLen : %d", header.fileSize, len);
         return false;
