@@ -396,7 +396,10 @@ enum BM_RESULT_CODE : u32 {
     BM_TOO_LARGE = 0x69,
 };
 
-/** Payload of STREAM_ELEMENT_BM_RESULT. A failure has only id and code. */
+/**
+ * Payload of STREAM_ELEMENT_BM_RESULT. A failure has only id and code. Larger pictures are reduced
+ * to 960 pixels first: with a given face, the eye distance counts in the reduced one.
+ */
 struct BM_RESULT {
     u32 pictureId;
     u32 modelValid; // 1: there is a model

@@ -30,6 +30,38 @@ std::atomic<u32> shutDown = NotYet;
 sem_t signalled;
 std::atomic<i32> lastSignal;
 
+/** Ends the engines, then the process with this status. */
+void shutDownWith(i32 sig, int status)
+{
+    u32 expected = NotYet;
+    if (!shutDown.compare_exchange_strong(expected, UnderWay))
+        return;
+    DFR_DRV &drv = *Dfr_drvGetDrvInfo();
+    drv.runStatus = DFR_RUN_STOPPED;
+    LOG_INFO("runStatus %d", drv.runStatus.load());
+
+    // Each goes whatever became of the one before.
+    FaceLD_DeInit();
+    Svr_DeinitEng();
+    DfrHal_DeinitEng();
+    OcrHal_DeinitEng();
+    LOG_INFO("sssssssssssssssssssssssssssss");
+    LOG_INFO("process finished");
+    LOG_INFO("caught signal %d", sig);
+    LOG_INFO("sssssssssssssssssssssssssssss");
+
+    if (i32 result = VENDOR_Videoproc_Uninit()) {
+        printf("VENDOR_Videoproc_Uninit fail ret=0x%x\n", result);
+    } else if (i32 result = VENDOR_Uninit()) {
+        printf("VENDOR_Uninit fail ret=0x%x\n", result);
+    } else {
+        SAL_logResetdirect();
+        exit(status);
+    }
+    shutDown = Failed;
+    shutDown.notify_all();
+}
+
 void keepSignal(int sig)
 {
     const int error = errno;
@@ -66,38 +98,12 @@ i32 dsp::listenToSignals()
 
 void Dfr_drvMessage(i32 sig)
 {
-    u32 expected = NotYet;
-    if (!shutDown.compare_exchange_strong(expected, UnderWay))
-        return;
-    DFR_DRV &drv = *Dfr_drvGetDrvInfo();
-    drv.runStatus = DFR_RUN_STOPPED;
-    LOG_INFO("runStatus %d", drv.runStatus.load());
-
-    // Each goes whatever became of the one before.
-    FaceLD_DeInit();
-    Svr_DeinitEng();
-    DfrHal_DeinitEng();
-    OcrHal_DeinitEng();
-    LOG_INFO("sssssssssssssssssssssssssssss");
-    LOG_INFO("process finished");
-    LOG_INFO("caught signal %d", sig);
-    LOG_INFO("sssssssssssssssssssssssssssss");
-
-    if (i32 result = VENDOR_Videoproc_Uninit()) {
-        printf("VENDOR_Videoproc_Uninit fail ret=0x%x\n", result);
-    } else if (i32 result = VENDOR_Uninit()) {
-        printf("VENDOR_Uninit fail ret=0x%x\n", result);
-    } else {
-        SAL_logResetdirect();
-        exit(0);
-    }
-    shutDown = Failed;
-    shutDown.notify_all();
+    shutDownWith(sig, EXIT_SUCCESS);
 }
 
 void dsp::endInFailure()
 {
-    Dfr_drvMessage(0);
+    shutDownWith(0, EXIT_FAILURE);
     shutDown.wait(UnderWay); // in another thread, which has taken the memory away
     LOG_ERROR("no memory for faces");
     abort();

@@ -57,20 +57,21 @@ DFR_SIZE turned(DFR_SIZE size)
 // --- The engine ----------------------------------------------------------------------------------
 
 /** The staging frame, and room for pictures that the host asks for. */
-void Dfr_drvCbBuffAlloc(DFR_DRV &drv)
+i32 Dfr_drvCbBuffAlloc(DFR_DRV &drv)
 {
     if (!drv.staging.virAddr[0] &&
         DfrHal_PhyAllocBuf(&drv.staging, &fullSize, DFR_ALLOC_BLOCK) != 0) {
         LOG_ERROR("alloc dfr buffer failed !!!");
-        dsp::endInFailure();
+        return -1;
     }
     if (drv.pictures.data || drv.pstCurInProp.camNum == 0)
-        return;
+        return 0;
     drv.pictures = {callbackJpegSize, static_cast<u8 *>(SAL_memAlloc(callbackJpegSize, "DfrCb"))};
     if (!drv.pictures.data) {
         LOG_ERROR("alloc dfr jpeg buffer failed,size %u !!!", callbackJpegSize);
-        dsp::endInFailure();
+        return -1;
     }
+    return 0;
 }
 
 /** What faces in a picture are measured with. */
@@ -215,8 +216,8 @@ i32 Dfr_drvCreateHal()
         LOG_WARN("DfrHal_CreateHandle twortion= %u", twortion);
         return -1;
     }
-    if (!BoardTypeParse_FaceDetectOnly())
-        Dfr_drvCbBuffAlloc(drv);
+    if (!BoardTypeParse_FaceDetectOnly() && Dfr_drvCbBuffAlloc(drv) != 0)
+        return -1;
     if (setResolutions() != 0)
         return -1;
     for (u32 procType : {DFR_PROC_LIVE, DFR_PROC_HELMET}) {

@@ -45,12 +45,18 @@ GraphRefusal makeGraph(EngineGraph &graph, const QRN_LOAD_MODEL_PARAM &load)
     create.model = made.model;
     status = QRN_Create_V2(&create, sizeof(create), &made.block, sizeof(made.block));
     if (status != 0) {
-        QRN_Destroy_V2(&made.block, sizeof(made.block));
-        QRN_UnloadModel_V2(&made.model, sizeof(made.model));
+        dropGraph(made);
         return {GraphRefusal::GRAPH, status};
     }
     graph = made;
     return {GraphRefusal::NONE, 0};
+}
+
+void dropGraph(EngineGraph &graph)
+{
+    QRN_Destroy_V2(&graph.block, sizeof(graph.block));
+    QRN_UnloadModel_V2(&graph.model, sizeof(graph.model));
+    graph = {};
 }
 
 i32 registerNode(u32 graph, u32 node, QRN_CALLBACK function, u32 user)

@@ -34,6 +34,9 @@ struct GraphRefusal {
 /** Makes a graph with its model. A refusal leaves neither behind. */
 GraphRefusal makeGraph(EngineGraph &graph, const QRN_LOAD_MODEL_PARAM &load);
 
+/** Ends a graph that is of no use, and its model. */
+void dropGraph(EngineGraph &graph);
+
 /** Lets a function get each result of a node, with the word `user`. */
 i32 registerNode(u32 graph, u32 node, QRN_CALLBACK function, u32 user = 0);
 

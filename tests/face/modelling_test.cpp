@@ -420,8 +420,15 @@ TEST_F(FaceModelling, GoesOnWhereItsSetUpHasFailed)
     const Bytes file = makeFile(Jpeg, portrait(8));
     board::failNext("hd_common_mem_alloc", 3);
     EXPECT_EQ(send(1, file), -1);
-    board::failNext("vendor_ai_drv_nue_init", 1, 5);
-    EXPECT_EQ(learn(file).record.code, BM_NO_MODEL);
+    // The driver, the results' callback, memory for pictures that the encoder can't take in place.
+    for (const char *call :
+         {"vendor_ai_drv_nue_init", "QRN_SetCallback_V2", "hd_common_mem_get_block"}) {
+        board::failNext(call);
+        EXPECT_EQ(learn(file).record.code, BM_NO_MODEL) << call;
+    }
+    EXPECT_TRUE(learn(file).is(8));
+    board::failNext("hd_videoenc_release_out_buf");
+    EXPECT_EQ(learn(file).record.code, BM_UNREADABLE);
     EXPECT_TRUE(learn(file).is(8));
     EXPECT_EQ(Dfr_drvImageBmDeInit(), 0);
     EXPECT_EQ(Dfr_drvImageBmDeInit(), 0);

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <csignal>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -462,5 +463,5 @@ TEST(FaceShutDown, FollowsAStartWithoutMemory)
             detect(startParam(DFR_RUN_ALL));
             _exit(2);
         },
-        testing::ExitedWithCode(0), "");
+        testing::ExitedWithCode(EXIT_FAILURE), "") << "a host's watchdog looks";
 }

@@ -106,7 +106,16 @@ i32 startPath(JPEG_HAL_CHN &hal, const JPEG_ENC_PRM &prm)
     return 0;
 }
 
-/** Takes the path's next picture. A path that gives none starts anew, without what it still has. */
+/** Starts a path anew: it takes back what it has given, and drops what it still has. */
+void restart(const JPEG_HAL_CHN &hal)
+{
+    if (i32 stopped = hd_videoenc_stop(hal.path))
+        LOG_ERROR("hd_videoenc_stop error  %d ", stopped);
+    if (i32 started = hd_videoenc_start(hal.path))
+        LOG_ERROR("hd_videoenc_start error  %d ", started);
+}
+
+/** Takes the path's next picture. */
 i32 pull(JPEG_HAL_CHN &hal)
 {
     hal.pulled = {};
@@ -115,10 +124,7 @@ i32 pull(JPEG_HAL_CHN &hal)
         return 0;
     hd_videoenc_pull_out_buf(hal.path, &hal.pulled, pullWaitMs);
     LOG_ERROR("enc_pull error %d !!", result);
-    if (i32 stopped = hd_videoenc_stop(hal.path))
-        LOG_ERROR("hd_videoenc_stop error  %d ", stopped);
-    if (i32 started = hd_videoenc_start(hal.path))
-        LOG_ERROR("hd_videoenc_start error  %d ", started);
+    restart(hal);
     return result;
 }
 
@@ -253,6 +259,8 @@ i32 Jpeg_halEncOnePic(u32 chan, const SAL_FRAME_BUF *frame, u8 *buffer, u32 *len
     if (copied == 0 && released == 0 && *length > 0)
         return 0;
     LOG_ERROR("enc_release error  %d !!", released);
+    if (released != 0)
+        restart(*hal);
     *length = 0;
     return -1;
 }

@@ -123,9 +123,13 @@ i32 createGraph(u32 procType, u32 kind, const QRN_MODEL_CFG_DESC &config)
     }
     DfrHal_QrnMemShow(graph.made.model);
     DfrHal_QrnMemShow(graph.made.block);
-    for (u32 node : std::span(info.nodes, info.cbNum))
-        if (i32 status = dsp::registerNode(graph.made.block.handle, node, DfrHal_engCallback))
-            LOG_WARN("QRN_Set_callback %d error, 0x%x", node, status);
+    for (u32 node : std::span(info.nodes, info.cbNum)) {
+        if (i32 status = dsp::registerNode(graph.made.block.handle, node, DfrHal_engCallback)) {
+            LOG_ERROR("QRN_Set_callback %d error, 0x%x", node, status);
+            dsp::dropGraph(graph.made);
+            return -1;
+        }
+    }
     graph.handle = graph.made.block.handle;
     LOG_INFO("graphNum:%d create suc!", procType);
     return 0;
