@@ -18,6 +18,7 @@
 #include "platform/thread.h"
 #include "platform/vendor.h"
 #include "speech/svr_hal.h"
+#include "system/callback.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 
@@ -67,8 +68,15 @@ i32 dsp::listenToSignals()
 void Dfr_drvMessage(i32 sig)
 {
     u32 expected = NotYet;
-    if (!shutDown.compare_exchange_strong(expected, UnderWay))
+    if (!shutDown.compare_exchange_strong(expected, UnderWay)) {
+        // A host's `main` would return, and end the process a second time. The other end waits for
+        // an event in its turn.
+        if (!dsp::isInEvent())
+            shutDown.wait(UnderWay);
         return;
+    }
+    dsp::closeEvents();
+
     DFR_DRV &drv = *Dfr_drvGetDrvInfo();
     drv.runStatus = DFR_RUN_STOPPED;
     LOG_INFO("runStatus %d", drv.runStatus.load());
