@@ -13,6 +13,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "audio/signal/audio_aec.h"
 #include "audio/speech_feed.h"
@@ -257,8 +258,8 @@ i32 Audio_SetLasrParam(const SPEECH_RECOG_PRM *prm)
         return -1;
     }
     std::lock_guard guard(lock);
-    kind = row->kind;
-    shallRestart = true;
+    if (std::exchange(kind, row->kind) != row->kind) // else it would forget the wake word
+        shallRestart = true;
     holdClock.setHoldTime(prm->holdTime);
     LOG_INFO("set holdTime: %llums, type:%d", holdClock.holdTime(), prm->type);
     return 0;

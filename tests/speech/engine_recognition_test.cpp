@@ -132,6 +132,21 @@ TEST(EngineRecognition, CanBeStoppedFromItsEvent)
     EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
 }
 
+TEST(EngineRecognition, HearsTheCommandBehindANewHoldTime)
+{
+    TestHost host(108, [](HostEvent &event) {
+        if (event.info.subCode == SPEECH_EVENT_WAKE) {
+            EXPECT_EQ(TestHost::send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{0, 600}),
+                      0);
+        }
+    });
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
+    say({{0, -20}, {4, -20}});
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_COMMAND + 3);
+}
+
 TEST(EngineRecognition, DoesNotKeepTheProcessFromItsEnd)
 {
     board::machinePath("/var"); // the root is the test's
