@@ -100,12 +100,32 @@ void handOver(const SOC_SPEECH_REQUEST &request)
         shallRestart = true;
 }
 
+bool waitsForVoices()
+{
+    return isRunning && Audio_drvGetDvprParam(0);
+}
+
+/** Words wait for voices. What was said by then counts no more. */
+void awaitVoices()
+{
+    if (!waitsForVoices())
+        return;
+    while (waitsForVoices()) {
+        judgeWait();
+        SAL_msleep(pause);
+    }
+    std::lock_guard guard(lock);
+    queue.drop();
+    gatheredSamples = 0;
+    if (!holdClock.isRunning()) // else the command behind a wake word may still come
+        shallRestart = true;
+}
+
 void *LasrProcThrMain(void *)
 {
     ENTER_THREAD("LasrProcThrMain");
     for (;;) {
-        while (isRunning && Audio_drvGetDvprParam(0)) // words wait for voices
-            SAL_msleep(pause);
+        awaitVoices();
         judgeWait();
         if (!package.isFree()) {
             SAL_msleep(pause);
