@@ -212,7 +212,7 @@ struct DfrLdParam {
     u32 eCtrlType; // DFR_LD_CTRL
     u32 eScene;    // indoors 0 to 2, outdoors 3 to 5, each from lenient to strict
     u32 reserved12[19];
-    i32 solidType;  // DFR_LD_TYPE
+    i32 solidType;  // DFR_LD_TYPE; DFR_LD_NONE does not open
     u32 deriveType; // 1: the scene decides the type, which is filled
 };
 static_assert(sizeof(DfrLdParam) == 0x60);
