@@ -327,7 +327,7 @@ enum SPEECH_RECOG_EVENT : u32 {
 
 // --- Voiceprints (board 108) ---------------------------------------------------------------------
 //
-// From HOST_CMD_START_DVPR_REGIST or _RECOG until its stop command no wake word is heard, also not
+// From HOST_CMD_START_DVPR_REGIST or _RECOG until its stop command no wake word is heard, not even
 // after the last event.
 
 constexpr u32 DVPR_MODEL_SIZE = 1052;

@@ -123,7 +123,7 @@ TEST(SocStart, LeavesUnitsTheIdsThatTheyHave)
 {
     TestHost host;
     RESOURCE_PRM early = {}, first = {}, second = {};
-    EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &early), 0) << "a host may send commands too early";
+    EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &early), 0) << "a host's early command";
     EXPECT_EQ(Sys_tskCreate(108), 0);
     EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &first), 0);
     Sys_tskCreate(108);
