@@ -256,6 +256,10 @@ struct AUDIO_EQ_PRM {
 static_assert(sizeof(AUDIO_EQ_PRM) == 144);
 
 // --- Speech --------------------------------------------------------------------------------------
+//
+// A board without microphone refuses HOST_CMD_START_SPEECH_RECOG. Boards with a speech engine (see
+// SPEECH_RECOG_PRM) take the commands of recognition only after HOST_CMD_DSP_INIT; all others hear
+// no words while they play anything.
 
 enum AUDIO_TTS_MODE : u32 {
     AUDIO_TTS_TO_HOST, // as wave files, with STREAM_ELEMENT_TTS_DATA; subCode counts them from 1
@@ -322,6 +326,9 @@ enum SPEECH_RECOG_EVENT : u32 {
 };
 
 // --- Voiceprints (board 108) ---------------------------------------------------------------------
+//
+// From HOST_CMD_START_DVPR_REGIST or _RECOG until its stop command no wake word is heard, not even
+// after the last event.
 
 constexpr u32 DVPR_MODEL_SIZE = 1052;
 

@@ -196,7 +196,7 @@ struct DSP_INIT_PARA {
     SHARE_RING_INFO ipcShareBuf[DSP_MAX_CHN]; // re-packed streams for the host
     u32 reserved383028[313];
     u32 modleCnt;   // capacity of the face library, for the first HOST_CMD_DFR_BASE_CNT
-    u32 bMultiRepo; // 0: the face library is one repository
+    u32 bMultiRepo; // no effect: the whole face library is searched
     u32 reserved384288[5];
     u32 broadcastChnCnt;
     SHARE_RING_INFO broadcastShareBuf[DSP_MAX_CHN]; // host to audio output

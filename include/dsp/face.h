@@ -110,7 +110,7 @@ static_assert(offsetof(DfrFdStartParam, visibleSnapshotOff) == 0x1BC);
 
 /** Payload of STREAM_ELEMENT_FD_RESULT. */
 struct DFR_FD_RESULT {
-    u32 pictureId; // of an inserted picture
+    u32 pictureId; // of an inserted picture, else 0
     u32 faceNum;   // up to 5
     struct {
         u32 reserved0;
@@ -145,7 +145,7 @@ static_assert(sizeof(DFR_JPEG) == 8);
 
 /** Payload of STREAM_ELEMENT_FR_RESULT: one person. */
 struct DFR_1VN_RESULT {
-    u32 pictureId;    // of an inserted picture
+    u32 pictureId;    // of an inserted picture, else 0
     u32 featureValid; // 1: there is a model
     u32 featureLen;
     u8 feature[DFR_FEATURE_MAX]; // a FACE_MODEL
@@ -212,7 +212,7 @@ struct DfrLdParam {
     u32 eCtrlType; // DFR_LD_CTRL
     u32 eScene;    // indoors 0 to 2, outdoors 3 to 5, each from lenient to strict
     u32 reserved12[19];
-    i32 solidType;  // DFR_LD_TYPE
+    i32 solidType;  // DFR_LD_TYPE; DFR_LD_NONE does not open
     u32 deriveType; // 1: the scene decides the type, which is filled
 };
 static_assert(sizeof(DfrLdParam) == 0x60);

@@ -3,6 +3,11 @@
 
 #include "dsp/types.h"
 
+/**
+ * HOST_CMD_DSP_DEINIT, SIGINT and SIGALRM end the process with status 0. No event begins any more.
+ * Those that the host still answers have a second: one that takes longer may run while `exit`
+ * destroys the host's global objects.
+ */
 enum SYS_HOST_CMD : u32 {
     HOST_CMD_DSP_INIT = 0x80000001,          // once; after a failure the next goes on from there
     HOST_CMD_DSP_DEINIT = 0x80000002,        // ends the process once the face engines are released

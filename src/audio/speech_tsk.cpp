@@ -9,6 +9,7 @@
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
+#include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "audio_tsk");
 
@@ -22,7 +23,24 @@ std::mutex recognitionLock;
 /** Whether the engine recognises speech; else the light spotter does. */
 bool usesEngine()
 {
-    return Audio_lasrCheckSupport() || Audio_kwsCheckSupport();
+    return BoardTypeParse_LasrSupport() || BoardTypeParse_KwsSupport();
+}
+
+/** The light spotter can start at any time; the engine learns at DSP-init what to listen for. */
+bool isRecogniserThere()
+{
+    if (!usesEngine() || Audio_lasrCheckSupport() || Audio_kwsCheckSupport())
+        return true;
+    LOG_ERROR("the speech engine is not set up");
+    return false;
+}
+
+bool hasMicrophone()
+{
+    if (BoardTypeParse_AudioInIsSupport() == 0)
+        return true;
+    LOG_ERROR("device has no microphone");
+    return false;
 }
 
 bool hasVoiceprints()
@@ -69,6 +87,8 @@ i32 FUN_HOST_CMD_SET_TTS_PARAM(u32 chan, const AUDIO_TTS_PRM *prm)
 
 i32 FUN_HOST_CMD_START_SPEECH_RECOG()
 {
+    if (!hasMicrophone() || !isRecogniserThere())
+        return -1;
     std::lock_guard guard(recognitionLock);
     i32 result = usesEngine() ? Audio_LasrStart() : Audio_SpeechStartKws();
     if (result == 0)
@@ -78,7 +98,7 @@ i32 FUN_HOST_CMD_START_SPEECH_RECOG()
 
 i32 FUN_HOST_CMD_SET_SPEECH_RECOG_PARAM(const void *prm)
 {
-    if (!prm)
+    if (!prm || !isRecogniserThere())
         return -1;
     return usesEngine() ? Audio_SetLasrParam(static_cast<const SPEECH_RECOG_PRM *>(prm))
                         : Audio_SpeechSetKwsParam(static_cast<const SPEECH_KWS_PRM *>(prm));
@@ -86,6 +106,8 @@ i32 FUN_HOST_CMD_SET_SPEECH_RECOG_PARAM(const void *prm)
 
 i32 FUN_HOST_CMD_STOP_SPEECH_RECOG()
 {
+    if (!isRecogniserThere())
+        return -1;
     std::lock_guard guard(recognitionLock);
     Audio_drvSetKwsParam(0, &off);
     return usesEngine() ? Audio_LasrStop() : Audio_SpeechStopKws();

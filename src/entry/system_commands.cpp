@@ -71,8 +71,9 @@ i32 FUN_HOST_CMD_DSP_INIT(u32 chan, void *)
 }
 
 /**
- * The process ends within the face module's step, on every board; behind that comes only who finds
- * another thread ending it. The rings stay: threads of the host may read them until then.
+ * The process ends within the face module's step, on every board; behind that comes only who sends
+ * this within an event while another thread ends it. The rings stay: threads of the host may read
+ * them until then.
  */
 i32 FUN_HOST_CMD_DSP_DEINIT(u32, void *)
 {

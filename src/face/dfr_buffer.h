@@ -241,7 +241,7 @@ struct DFR_MOMENT {
     u64 start;       // when the buffer was taken, milliseconds
     u64 captureTime; // milliseconds since 1970
     DFR_CAMERA_STATE camera[DFR_CAMERA_NUM];
-    u32 pictureId;  // with prop.insertFrm
+    u32 pictureId;  // of the host's pictures; 0 for those of the cameras
     u32 needBm;     // 1: with recognition pictures
     u32 fdSingle;   // 1: only one camera's picture goes to the engine
     u64 bmInterval; // at which persons are recognised, milliseconds

@@ -18,6 +18,7 @@
 #include "platform/thread.h"
 #include "platform/vendor.h"
 #include "speech/svr_hal.h"
+#include "system/callback.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 
@@ -34,8 +35,15 @@ std::atomic<i32> lastSignal;
 void shutDownWith(i32 sig, int status)
 {
     u32 expected = NotYet;
-    if (!shutDown.compare_exchange_strong(expected, UnderWay))
+    if (!shutDown.compare_exchange_strong(expected, UnderWay)) {
+        // A host's `main` would return, and end the process a second time. The other end waits for
+        // an event in its turn.
+        if (!dsp::isInEvent())
+            shutDown.wait(UnderWay);
         return;
+    }
+    dsp::closeEvents();
+
     DFR_DRV &drv = *Dfr_drvGetDrvInfo();
     drv.runStatus = DFR_RUN_STOPPED;
     LOG_INFO("runStatus %d", drv.runStatus.load());

@@ -3,7 +3,10 @@
 
 #include "dsp/types.h"
 
-/** Returns when it has been called before, or when the SoC is not released. */
+/**
+ * Returns when the SoC is not released. While another thread ends the process it waits for that,
+ * but within an event it returns at once.
+ */
 extern "C" void Dfr_drvMessage(i32 sig);
 
 namespace dsp {

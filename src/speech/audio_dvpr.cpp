@@ -3,6 +3,7 @@
 #include "speech/audio_dvpr.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
@@ -293,6 +294,11 @@ i32 Audio_DvprModelCompare(DVPR_COMPARE_PRM *prm)
     if (i32 status = SVRE_Compare1v1(prm->baseModel, DVPR_MODEL_SIZE, prm->model, DVPR_MODEL_SIZE,
                                      &prm->similarity)) {
         LOG_ERROR("KOJ_SVR_Compare1v1 err 0x%x", status);
+        return -1;
+    }
+    if (!std::isfinite(prm->similarity)) { // of a damaged model: a host's limit would let it pass
+        LOG_ERROR("a model is damaged");
+        prm->similarity = 0;
         return -1;
     }
     LOG_WARN("pstDvprCom->similarity %f", prm->similarity);

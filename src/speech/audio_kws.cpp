@@ -259,10 +259,16 @@ i32 Audio_SpeechSetKwsParam(const SPEECH_KWS_PRM *prm)
         energyThreshold = prm->vadEnergyThres;
         LOG_INFO("set vadEnergyThres: %d", prm->vadEnergyThres);
     }
-    isCapturing = shallCapture;
-    if (shallCapture)
-        return capture.open(*prm);
-    capture.close();
+    if (!shallCapture) {
+        capture.close();
+        isCapturing = false;
+        return 0;
+    }
+    isCapturing = capture.open(*prm) == 0;
+    if (!isCapturing)
+        return -1;
+    holdClock.stop(); // no command is heard until the capture ends
+    library.configure(makeConfig());
     return 0;
 }
 

@@ -13,6 +13,7 @@
 #include <mutex>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "audio/signal/audio_aec.h"
 #include "audio/speech_feed.h"
@@ -99,12 +100,32 @@ void handOver(const SOC_SPEECH_REQUEST &request)
         shallRestart = true;
 }
 
+bool waitsForVoices()
+{
+    return isRunning && Audio_drvGetDvprParam(0);
+}
+
+/** Words wait for voices. What was said by then counts no more. */
+void awaitVoices()
+{
+    if (!waitsForVoices())
+        return;
+    while (waitsForVoices()) {
+        judgeWait();
+        SAL_msleep(pause);
+    }
+    std::lock_guard guard(lock);
+    queue.drop();
+    gatheredSamples = 0;
+    if (!holdClock.isRunning()) // else the command behind a wake word may still come
+        shallRestart = true;
+}
+
 void *LasrProcThrMain(void *)
 {
     ENTER_THREAD("LasrProcThrMain");
     for (;;) {
-        while (isRunning && Audio_drvGetDvprParam(0)) // words wait for voices
-            SAL_msleep(pause);
+        awaitVoices();
         judgeWait();
         if (!package.isFree()) {
             SAL_msleep(pause);
@@ -257,8 +278,8 @@ i32 Audio_SetLasrParam(const SPEECH_RECOG_PRM *prm)
         return -1;
     }
     std::lock_guard guard(lock);
-    kind = row->kind;
-    shallRestart = true;
+    if (std::exchange(kind, row->kind) != row->kind) // else it would forget the wake word
+        shallRestart = true;
     holdClock.setHoldTime(prm->holdTime);
     LOG_INFO("set holdTime: %llums, type:%d", holdClock.holdTime(), prm->type);
     return 0;

@@ -1,5 +1,6 @@
 #include "speech/voice_import.h"
 
+#include <algorithm>
 #include <cstring>
 
 #include "platform/cleanup.h"
@@ -48,8 +49,9 @@ DVPR_EVENT VoiceImport::run(std::span<u8> pack, u32 registerNum, VoiceModel &mod
         }
         LOG_WARN("Models that import data is not available,will use audio to build model!");
     }
-    if (count == 0 || (count > 1 && count < registerNum)) {
-        LOG_WARN("importDataRegisterNum only %d ENG need registerNum is %d!", count, registerNum);
+    const u32 needed = std::min(registerNum, UTTERANCES_OF_PACK);
+    if (count == 0 || (count > 1 && count < needed)) {
+        LOG_WARN("importDataRegisterNum only %d ENG need registerNum is %d!", count, needed);
         return DVPR_EVENT_IMPORT_TOO_FEW;
     }
     const DVPR_EVENT event = enrol(content, model);

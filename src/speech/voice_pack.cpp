@@ -13,8 +13,7 @@ namespace {
 constexpr u32 soundMark = 0xAAFF, soundStart = 0xBBFF, modelMark = 0xCCFF;
 constexpr u32 soundHeadBytes = 8, modelRecordBytes = 2 + DVPR_MODEL_SIZE;
 
-constexpr u32 utterancesOfPack = 5;
-constexpr u32 packBytes = utterancesOfPack * (soundHeadBytes + UTTERANCE_MAX) + modelRecordBytes;
+constexpr u32 packBytes = UTTERANCES_OF_PACK * (soundHeadBytes + UTTERANCE_MAX) + modelRecordBytes;
 
 } // namespace
 
@@ -31,7 +30,7 @@ i32 VoicePack::create()
 void VoicePack::add(const std::array<std::span<const u8>, 2> &sound)
 {
     const u32 bytes = sound[0].size() + sound[1].size();
-    if (utteranceNum_ == utterancesOfPack ||
+    if (utteranceNum_ == UTTERANCES_OF_PACK ||
         length_ + soundHeadBytes + bytes + modelRecordBytes > packBytes) {
         LOG_WARN("no room for an utterance of %d bytes", bytes);
         return;

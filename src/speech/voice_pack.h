@@ -9,6 +9,8 @@
 
 namespace dsp {
 
+constexpr u32 UTTERANCES_OF_PACK = 5; // at most, also of a longer enrolment
+
 /** A pack in the making. Used by the voice listener, under its lock. */
 class VoicePack {
 public:
@@ -17,7 +19,7 @@ public:
 
     void clear() { length_ = utteranceNum_ = 0; }
 
-    /** Takes an utterance that lies in two parts; not more than five, and as long as all fit. */
+    /** Takes an utterance that lies in two parts, unless the pack is full. */
     void add(const std::array<std::span<const u8>, 2> &sound);
 
     /** The pack with this model behind the utterances. It stays until the next one begins. */

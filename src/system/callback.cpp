@@ -1,6 +1,7 @@
 // The one way of events to the host. No lock is held while the host's function runs.
 #include "system/callback.h"
 
+#include <atomic>
 #include <iterator>
 #include <mutex>
 #include <optional>
@@ -9,6 +10,7 @@
 #include "audio/audio_tips.h"
 #include "board/soc/log_service.h"
 #include "encode/fb_osd.h"
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/worker.h"
 #include "system/board_set.h"
@@ -80,6 +82,12 @@ std::optional<dsp::PostedEvent> Mailbox::take()
 
 thread_local bool isAnswering; // the host's function runs on this thread
 
+/** On how many threads it runs, and whether the way of events is closed: one word for both. */
+std::atomic<u32> answering;
+constexpr u32 closed = 0x80000000;
+
+constexpr u32 longestWait = 1000; // milliseconds, for answers when the process ends
+
 } // namespace
 
 bool dsp::isInEvent()
@@ -89,9 +97,21 @@ bool dsp::isInEvent()
 
 void dsp::callHost(DSP_CB_INFO *info, void *data, u32 size)
 {
-    bool wasAnswering = std::exchange(isAnswering, true);
-    g_pDataCallBackFunc(info, data, size);
+    const bool wasAnswering = std::exchange(isAnswering, true);
+    const u32 newThread = !wasAnswering;
+    if (!(answering.fetch_add(newThread) & closed))
+        g_pDataCallBackFunc(info, data, size);
+    answering -= newThread;
     isAnswering = wasAnswering;
+}
+
+void dsp::closeEvents()
+{
+    answering |= closed;
+    const u32 own = isAnswering;
+    const u64 end = SAL_getTimeOfJiffies() + longestWait;
+    while (answering != (closed | own) && SAL_getTimeOfJiffies() < end)
+        SAL_msleep(1);
 }
 
 i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)

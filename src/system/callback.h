@@ -54,4 +54,10 @@ void callHost(DSP_CB_INFO *info, void *data, u32 size);
 /** Whether the host's function has called: it answers an event with a command. */
 bool isInEvent();
 
+/**
+ * For the end of the process, which destroys what the host's function uses: the host is called no
+ * more. Returns when it has answered the events of all other threads, or after a second.
+ */
+void closeEvents();
+
 } // namespace dsp

@@ -1,7 +1,6 @@
 // The table of path ids and what has been taken from it. Asked by every module that opens a unit.
 #include "system/resource.h"
 
-#include <algorithm>
 #include <iterator>
 #include <mutex>
 
@@ -174,15 +173,6 @@ constexpr Kind kinds[] = {
 static_assert(std::size(kinds) == RESOURCE_DECODER_PATH + 1);
 
 } // namespace
-
-i32 resourceInit()
-{
-    std::lock_guard guard(tableLock);
-    for (auto &records : table)
-        std::fill(std::begin(records), std::end(records), Taken());
-    stampsTaken = 0;
-    return 0;
-}
 
 i32 resourceGet(u32 kind, RESOURCE_PRM *prm)
 {

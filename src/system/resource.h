@@ -36,10 +36,7 @@ struct RESOURCE_PRM {
 };
 static_assert(sizeof(RESOURCE_PRM) == 12);
 
-extern "C" {
-i32 resourceInit();
-i32 resourceGet(u32 kind, RESOURCE_PRM *prm);
-}
+extern "C" i32 resourceGet(u32 kind, RESOURCE_PRM *prm);
 
 namespace dsp {
 

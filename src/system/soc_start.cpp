@@ -12,7 +12,6 @@
 #include "system/capabilities.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
-#include "system/resource.h"
 #include "system/status.h"
 
 LOG_SOURCE("DSP", "sys_hal_drv");
@@ -177,8 +176,6 @@ i32 Sys_drvDelete()
 
 i32 SysHal_drvInit()
 {
-    if (!g_stDspStatus.hdalInited) // else units are running on the ids that were handed out
-        resourceInit();
     if (i32 result = hd_common_init(0)) {
         LOG_ERROR("hd_common_init failed! ret %d", result);
         return result;

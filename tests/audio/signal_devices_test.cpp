@@ -6,7 +6,6 @@
 #include "board/audio/control.h"
 #include "board/device/control.h"
 #include "board/soc/audio.h"
-#include "system/resource.h"
 #include "system/soc_start.h"
 #include "tests/support/test_host.h"
 
@@ -181,7 +180,6 @@ TEST(AudioDevices, AreCreatedWholeOrNotAtAll)
         board::failNext(function, 3); // media memory is asked for three times
         EXPECT_EQ(Audio_halCreateDev(1), -1) << function;
         board::failNext(function, 0);
-        resourceInit();
     }
     EXPECT_EQ(Audio_halCreateDev(1), 0);
     EXPECT_EQ(lastSetting("hd_audiocap_set", HD_AUDIOCAP_PARAM_IN).value, 8000U);

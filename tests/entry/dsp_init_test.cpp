@@ -1,8 +1,12 @@
 // The command that starts everything, on boards with different units.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <atomic>
+#include <cstdlib>
 #include <ostream>
 #include <thread>
+#include <utility>
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
@@ -12,6 +16,8 @@
 #include "dsp/encode.h"
 #include "dsp/face.h"
 #include "dsp/system.h"
+#include "platform/clock.h"
+#include "system/callback.h"
 #include "tests/support/start_failures.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -171,4 +177,57 @@ TEST(DspDeinit, EndsTheProcessWhileStreamsRunAndAreRead)
             _exit(2);
         },
         testing::ExitedWithCode(0), "");
+}
+
+namespace {
+
+enum class Answer : u32 { Short, EndsTheProcess, NeverReturns };
+
+std::atomic<u32> answering; // on so many threads
+
+void answer(HostEvent &event)
+{
+    answering++;
+    if (Answer(event.info.channel) == Answer::EndsTheProcess)
+        TestHost::send(HOST_CMD_DSP_DEINIT);
+    while (Answer(event.info.channel) == Answer::NeverReturns)
+        pause();
+    SAL_msleep(2);
+    answering--;
+}
+
+[[noreturn]] void raiseEvents(Answer answer)
+{
+    for (;;) {
+        DSP_CB_INFO info = {};
+        info.channel = u32(answer);
+        SystemPrm_cbFunProc(&info, nullptr, 0);
+    }
+}
+
+} // namespace
+
+TEST(DspDeinit, LetsTheHostFinishItsAnswers)
+{
+    board::machinePath("/var"); // the root is the test's
+    const std::pair<Answer, i32> cases[] = {
+        {Answer::Short, 0},
+        {Answer::EndsTheProcess, 1},
+        {Answer::NeverReturns, 1},
+    };
+    for (const auto &[last, expected] : cases)
+        EXPECT_EXIT(
+            {
+                TestHost host(108, answer);
+                atexit([] { _exit(answering); }); // where a host's objects are destroyed
+                for (Answer each : {Answer::Short, Answer::Short, Answer::Short, last})
+                    std::thread([each] { raiseEvents(each); }).detach();
+                waitUntil([] { return answering == 4; });
+                if (last == Answer::EndsTheProcess)
+                    pause();
+                std::thread([] { TestHost::send(HOST_CMD_DSP_DEINIT); }).detach();
+                host.send(HOST_CMD_DSP_DEINIT);
+                _exit(100); // would be the end of `main`
+            },
+            testing::ExitedWithCode(expected), "");
 }

@@ -161,7 +161,6 @@ TEST_F(FacePool, IsGivenToTheEngineWithTheFirstModel)
     board::failNext("QRN_SetConfig_V2", 3, 5);
     EXPECT_EQ(access.flush(access.pool, 336), 0);
     EXPECT_EQ(registeredPool().repoNum, 0U);
-    header->capacity = 1'000'000; // a host's mistake
     ASSERT_EQ(DfrHal_CreateHandle(1920, 1080), 0);
     const FACE_FEAT_REPO repo = registeredPool();
     EXPECT_EQ(repo.repoNum, 1U);
@@ -177,13 +176,6 @@ TEST_F(FacePool, IsGivenToTheEngineWithTheFirstModel)
     EXPECT_EQ(access.flush(access.pool, FACE_POOL_FEATURES + 384'000), 0) << "the last slot, too";
     EXPECT_EQ(dsp::flushedPoolLength(0), FACE_POOL_FEATURES + 384'000);
     EXPECT_EQ(board::callCount("QRN_SetConfig_V2"), settings) << "once is enough";
-}
-
-TEST_F(FacePool, WithSeveralRepositoriesAllSlotsAreSearched)
-{
-    host.para.bMultiRepo = 1;
-    EXPECT_EQ(access.flush(access.pool, 336), 0);
-    EXPECT_EQ(registeredPool().slots, slots);
 }
 
 TEST(FacePoolSize, IsLimited)

@@ -279,6 +279,19 @@ TEST_F(FaceStages, FacesThatNobodyCanRecognise)
     EXPECT_EQ(Dfr_drvCbMainOutput(5, buf, &result), -1);
 }
 
+TEST_F(FaceStages, OnlyFacesInAPictureOfTheHostCarryItsId)
+{
+    for (u32 id : {1234, 0}) {
+        add({.x = 700, .y = 300, .size = 300, .identity = 22});
+        buf->prop.insertFrm = id != 0;
+        buf->moment.pictureId = id;
+        tell(DFR_ENG_LMS);
+        dsp::release(*buf);
+        EXPECT_EQ(host.waitFor(STREAM_ELEMENT_FD_RESULT).as<DFR_FD_RESULT>().pictureId, id);
+        begin();
+    }
+}
+
 // --- Submission ----------------------------------------------------------------------------------
 
 TEST_F(FaceStages, AnEngineThatAlwaysRefusesNeedsARestart)

@@ -102,7 +102,8 @@ TEST(FaceCommands, LivenessKeepsItsTypeUntilItIsClosed)
     } cases[] = {
         {DFR_LD_OPEN, 5, 1, 0, 0, 1, 1, 5, 2},   {DFR_LD_OPEN, 7, 1, 0, 0, 1, 1, 0, 0},
         {DFR_LD_OPEN, 4, 0, 0, -1, 1, 1, 0, 0},  {3, 4, 0, 0, -1, 1, 1, 0, 0},
-        {DFR_LD_CLOSE, 4, 0, 0, 0, 0, -1, 0, 0}, {DFR_LD_OPEN, 3, 9, 1, 0, 1, 0, 3, 0},
+        {DFR_LD_CLOSE, 4, 0, 0, 0, 0, -1, 0, 0}, {DFR_LD_OPEN, 4, -1, 0, -1, 0, -1, 0, 0},
+        {DFR_LD_OPEN, 4, 2, 0, -1, 0, -1, 0, 0}, {DFR_LD_OPEN, 3, 9, 1, 0, 1, 0, 3, 0},
     };
     for (const auto &c : cases) {
         SCOPED_TRACE(&c - cases);

@@ -130,7 +130,7 @@ private:
     {
         access_.lock();
         terminal_.set(cmd, request);
-        EXPECT_EQ(access_.flush(access_.pool, FACE_POOL_FEATURES + 1000 * 256), 0);
+        EXPECT_EQ(access_.flush(access_.pool, FACE_POOL_FEATURES + 1500 * 256), 0);
         access_.unlock();
     }
 
@@ -198,13 +198,14 @@ TEST_P(Visitors, AreFollowedEnrolledAndForgotten)
     };
     EXPECT_EQ(terminal.await(hasMoved).record.trackId, stranger.trackId);
 
-    library.add(7, modelOf(stranger));
+    constexpr u32 lastSlot = 1498; // that commands fill
+    library.add(lastSlot, modelOf(stranger));
     const auto isKnown = [](auto &record) { return record.topSimilarity > 0; };
     const DFR_1VN_RESULT known = terminal.await(isKnown).record;
     EXPECT_EQ(known.topSimilarity, 1);
-    EXPECT_EQ(known.topId, 7U);
+    EXPECT_EQ(known.topId, lastSlot);
     EXPECT_EQ(known.liveness, u32(DFR_LIVE));
-    library.remove(7);
+    library.remove(lastSlot);
     terminal.await([&](auto &record) { return !isKnown(record); });
 }
 

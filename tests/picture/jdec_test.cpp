@@ -13,7 +13,6 @@
 #include "picture/jdec_hal.h"
 #include "picture/jdec_soft.h"
 #include "platform/media_memory.h"
-#include "system/resource.h"
 #include "tests/support/picture_files.h"
 
 using test::Bytes;
@@ -363,11 +362,7 @@ namespace {
 
 class HardwareDecoder : public testing::Test {
 protected:
-    void SetUp() override
-    {
-        hd_videodec_init();
-        resourceInit();
-    }
+    void SetUp() override { hd_videodec_init(); }
 
     static Decode hardwareDecode(const Bytes &file)
     {

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <fstream>
 #include <initializer_list>
@@ -113,6 +112,33 @@ TEST(EngineRecognition, HearsBesideARing)
     EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_TIMEOUT);
 }
 
+TEST(EngineRecognition, HearsNoWordsBesideVoices)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_DVPR_REGIST), 0);
+    say({{0, -20}});
+    ASSERT_TRUE(waitUntil([&] {
+        return std::ranges::any_of(
+            host.takeEvents(STREAM_ELEMENT_DVPR_RESULT),
+            [](const HostEvent &event) { return event.as<DVPR_EVENT_INFO>().level > 50; });
+    }));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_DVPR_REGIST), 0);
+    EXPECT_TRUE(staysQuiet());
+    say({{3, -20}, {0, -20}, {4, -20}, {0, -20}});
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_COMMAND + 3);
+
+    // The wait for a command ends in its time.
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
+    ASSERT_EQ(host.send(HOST_CMD_START_DVPR_REGIST), 0);
+    board::advanceClock(8'000);
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_CONFIRM);
+    board::advanceClock(7'500);
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_TIMEOUT);
+}
+
 TEST(EngineRecognition, CanBeStoppedFromItsEvent)
 {
     TestHost host(108, [](HostEvent &event) {
@@ -130,6 +156,21 @@ TEST(EngineRecognition, CanBeStoppedFromItsEvent)
     EXPECT_TRUE(staysQuiet());
     say({{3, -20}, {0, -20}});
     EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
+}
+
+TEST(EngineRecognition, HearsTheCommandBehindANewHoldTime)
+{
+    TestHost host(108, [](HostEvent &event) {
+        if (event.info.subCode == SPEECH_EVENT_WAKE) {
+            EXPECT_EQ(TestHost::send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_RECOG_PRM{0, 600}),
+                      0);
+        }
+    });
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), 0);
+    say({{0, -20}, {4, -20}});
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_COMMAND + 3);
 }
 
 TEST(EngineRecognition, DoesNotKeepTheProcessFromItsEnd)
@@ -265,20 +306,6 @@ TEST(EngineRecognition, StartsOnceForSeveralThreads)
     }
     EXPECT_EQ(board::callCount("QRN_Init_V2"), 1u);
     EXPECT_EQ(board::callCount("ZOR_ANR_Create"), 1u);
-}
-
-TEST(EngineRecognition, WaitsForVoices)
-{
-    EngineBoard board(108);
-    ASSERT_EQ(Audio_LasrStart(), 0);
-    u32 hasVoices = 1;
-    Audio_drvSetDvprParam(0, &hasVoices);
-    hearWords({{0, -20}});
-    std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    EXPECT_EQ(board::callCount("QRN_InputData_V2"), 0u);
-    hasVoices = 0;
-    Audio_drvSetDvprParam(0, &hasVoices);
-    EXPECT_EQ(nextWordEvent(), SPEECH_EVENT_WAKE);
 }
 
 TEST(EngineRecognition, TellsTheHostOnlyOfWhatCounts)

@@ -12,6 +12,7 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "speech/audio_kws.h"
+#include "speech/keyword_library.h"
 #include "tests/speech/hearing.h"
 #include "tests/support/device_file.h"
 #include "tests/support/wait.h"
@@ -179,6 +180,37 @@ TEST(LightSpotter, CollectsSpeechInFiles)
     EXPECT_TRUE(waitUntil([&] { return readFile(path).size() >= speech.size(); }));
     EXPECT_EQ(readFile(path), speech);
     EXPECT_EQ(board::callCount("ZORSPEECH_KWS_Process"), 0u);
+}
+
+TEST(LightSpotter, AwaitsACommandUnlessItCollects)
+{
+    TestHost host(118);
+    ASSERT_EQ(Audio_SpeechStartKws(), 0);
+    SPEECH_KWS_PRM prm = {};
+    prm.holdTime = 15;
+    prm.capture = 1;
+    strcpy(prm.serial, "full"); // its folder can't be made: a file has the name
+    const std::string path = capturePath(prm.serial, "", 0);
+    std::ofstream(board::machinePath(path.substr(0, path.find("/_")))) << "x";
+    offer(bytesOf(test::speakWords({{0, -20}})));
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+    EXPECT_EQ(Audio_SpeechSetKwsParam(&prm), -1);
+    offer(bytesOf(test::speakWords({{5, -20}, {0, -20}})));
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_COMMAND + 4);
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+
+    strcpy(prm.serial, "good");
+    EXPECT_EQ(Audio_SpeechSetKwsParam(&prm), 0);
+    constexpr size_t mode = sizeof(ZORSPEECH_KWS_ALL_KEYS) + offsetof(ZORSPEECH_KWS_CONFIG, mode);
+    EXPECT_EQ(board::calls("ZORSPEECH_KWS_SetConfig").back().word(mode),
+              u32(dsp::LISTENS_FOR_WAKE_WORD));
+    board::advanceClock(20'000);
+    prm.capture = 0;
+    EXPECT_EQ(Audio_SpeechSetKwsParam(&prm), 0);
+    const u32 before = board::callCount("ZORSPEECH_KWS_Process");
+    offer(std::vector<u8>(3 * pieceBytes));
+    EXPECT_TRUE(waitUntil([=] { return board::callCount("ZORSPEECH_KWS_Process") > before + 1; }));
+    EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_SPEECH_RECOG).empty());
 }
 
 TEST(LightSpotter, KeepsWhatItHearsAndHearsItAgain)

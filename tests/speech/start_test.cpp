@@ -2,14 +2,16 @@
 // libraries refuse.
 #include <gtest/gtest.h>
 
+#include <ostream>
+
 #include "audio/speech_feed.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "speech/audio_tts.h"
 #include "system/soc_start.h"
+#include "tests/speech/hearing.h"
 #include "tests/support/start_failures.h"
-#include "tests/support/test_host.h"
 
 TEST(SpeechStart, OfTheLightSpotterFollowsAnyFailure)
 {
@@ -66,3 +68,44 @@ TEST(SpeechStart, OfVoiceprintsFollowsAnyFailure)
             return Audio_drvGetDvprParam(0) ? 0 : result; // a failed start feeds nobody
         });
 }
+
+namespace {
+
+/** What the recognition of speech answers before HOST_CMD_DSP_INIT, and a start after it. */
+struct Answers {
+    u32 boardType;
+    i32 earlySetting;
+    i32 earlyStart;
+    i32 start;
+};
+
+/** For the name of the test. */
+void PrintTo(const Answers &answers, std::ostream *out)
+{
+    *out << "board " << answers.boardType;
+}
+
+class EarlyRecognition : public testing::TestWithParam<Answers> {};
+
+} // namespace
+
+TEST_P(EarlyRecognition, IsRefusedWhereItWouldHearNothing)
+{
+    const Answers &answers = GetParam();
+    TestHost host(answers.boardType);
+    EXPECT_EQ(host.send(HOST_CMD_SET_SPEECH_RECOG_PARAM, 0, SPEECH_KWS_PRM{}),
+              answers.earlySetting);
+    EXPECT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), answers.earlyStart);
+    ASSERT_EQ(host.start(), 0);
+    if (answers.earlyStart != 0) {
+        EXPECT_EQ(host.send(HOST_CMD_START_SPEECH_RECOG), answers.start);
+    }
+    if (answers.start != 0)
+        return;
+    test::say({{0, -20}});
+    EXPECT_EQ(test::nextWordEvent(), SPEECH_EVENT_WAKE);
+}
+
+INSTANTIATE_TEST_SUITE_P(Boards, EarlyRecognition,
+                         testing::Values(Answers{108, -1, -1, 0}, Answers{118, 0, 0, 0},
+                                         Answers{119, 0, -1, -1}));

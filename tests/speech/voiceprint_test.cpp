@@ -238,7 +238,12 @@ TEST(Voiceprint, IsMadeAtTheMicrophoneAndAgainOfItsPack)
     EXPECT_EQ(utterancesOf(second), tonesOf(bert, {1000}));
     EXPECT_EQ(host.send(HOST_CMD_STOP_DVPR_RECOG), 0);
 
-    EXPECT_GT(compare(first.model, enrolled.model), 0.99);
+    Bytes damaged = enrolled.model;
+    std::fill_n(damaged.begin() + 4, 64, 0xFF); // what stands there is no number
+    DVPR_COMPARE_PRM comparison = {damaged.data(), 0, enrolled.model.data(), 0, 1};
+    EXPECT_EQ(host.send(HOST_CMD_DVPR_MODEL_COMPARE, 0, comparison), -1);
+    EXPECT_EQ(comparison.similarity, 0);
+    EXPECT_GT(compare(first.model, enrolled.model), 0.99); // the next event is of this one
     EXPECT_LT(compare(second.model, enrolled.model), 0.1);
 }
 
@@ -442,6 +447,8 @@ TEST(Voiceprint, ReadsOnlyWholePacks)
          DVPR_EVENT_IMPORT_TOO_FEW},
         {"an endless sound", 2, with(two, sound, clear, ~0U), DVPR_EVENT_IMPORT_TOO_LONG},
         {"seven sounds", 5, with(with(six, sound, clear, u32(clear.size() * 2)), addModel, spoilt),
+         DVPR_EVENT_IMPORTED},
+        {"all of eight that a pack holds", 8, pack({clear, clear, clear, clear, clear}),
          DVPR_EVENT_IMPORTED},
         {"the longest sound", 1, pack({longest}), DVPR_EVENT_IMPORTED},
         {"a longer one", 1, with({}, sound, longest, 192'001), DVPR_EVENT_IMPORT_TOO_LONG},

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <cstring>
+#include <set>
 
 #include "board/soc/memory.h"
 #include "system/resource.h"
@@ -118,15 +119,16 @@ TEST(SocStart, PlansPoolsForEachBoard)
     expectPools(132, 2, {});
 }
 
-TEST(SocStart, ASecondStartLeavesTheRunningUnitsTheirIds)
+TEST(SocStart, LeavesUnitsTheIdsThatTheyHave)
 {
     TestHost host;
-    RESOURCE_PRM first = {}, second = {};
+    RESOURCE_PRM early = {}, first = {}, second = {};
+    EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &early), 0) << "a host's early command";
     EXPECT_EQ(Sys_tskCreate(108), 0);
     EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &first), 0);
     Sys_tskCreate(108);
     EXPECT_EQ(resourceGet(RESOURCE_ENCODER_PATH, &second), 0);
-    EXPECT_NE(first.val1, second.val1);
+    EXPECT_EQ((std::set{early.val1, first.val1, second.val1}).size(), 3U);
 }
 
 TEST(SocStart, StopsAtTheFirstFailure)

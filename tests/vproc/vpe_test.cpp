@@ -18,11 +18,7 @@ constexpr Colour black = {16, 128, 128}, red = {80, 90, 240}, green = {140, 50, 
 
 class Vpe : public testing::Test {
 protected:
-    Vpe()
-    {
-        hd_videoproc_init();
-        resourceInit();
-    }
+    Vpe() { hd_videoproc_init(); }
 };
 
 class VpeMerge : public Vpe {

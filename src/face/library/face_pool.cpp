@@ -2,7 +2,6 @@
 
 #include <pthread.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <mutex>
@@ -107,23 +106,6 @@ i32 createPool(u32 poolIdx)
 
 // --- The engine ----------------------------------------------------------------------------------
 
-/** Slots that the engine searches. */
-u32 searchedSlots()
-{
-    const DSP_INIT_PARA *para = SystemPrm_getDspInitPara();
-    if (para->bMultiRepo) {
-        LOG_INFO("muti repo :feat_repo_num0:%d,repoNum %d,SimThresh[%f-%f]", pool.slots, 1,
-                 similarityThreshold, similarityThreshold);
-        return pool.slots;
-    }
-    const u8 *address = pool.address;
-    const u32 capacity = reinterpret_cast<const FACE_POOL_HEADER *>(address)->capacity;
-    const u32 slots = std::min(capacity, pool.slots);
-    LOG_INFO("single repo,mask_id:%d, feat_repo_num:%d,lastSimThresh[%d]=%f", 0, slots, 0,
-             similarityThreshold);
-    return slots;
-}
-
 /** The engine searches the pool in place from now on. A refused one is offered again. */
 void registerPool()
 {
@@ -140,7 +122,7 @@ void registerPool()
     FACE_FEAT_REPO repo = {};
     repo.repoNum = 1;
     repo.featureSize = featureSize;
-    repo.slots = searchedSlots();
+    repo.slots = pool.slots;
     repo.pool = pool.address;
     repo.lock = &poolLock;
     repo.threshold = similarityThreshold;

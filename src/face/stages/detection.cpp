@@ -113,8 +113,7 @@ void sendFaces(DfrBuffer &buf, DFR_FD_RESULT &record)
     showProgress(buf);
     buf.times[DFR_TIME_FDWHOLE] = elapsed(buf);
     Dfr_drvFdTransInfo(&buf, &record);
-    if (buf.prop.insertFrm)
-        record.pictureId = buf.moment.pictureId;
+    record.pictureId = buf.moment.pictureId;
     DSP_CB_INFO info = {};
     info.type = STREAM_ELEMENT_FD_RESULT;
     SystemPrm_cbFunProc(&info, &record, sizeof(record));

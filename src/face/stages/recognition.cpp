@@ -118,8 +118,7 @@ void sendPerson(DfrBuffer &buf, u32 p)
     logResult(buf, p);
     const u32 whole = buf.times[DFR_TIME_WHOLE] = elapsed(buf);
     countWhole(whole);
-    if (buf.prop.insertFrm)
-        record.pictureId = moment.pictureId;
+    record.pictureId = moment.pictureId;
     Dfr_drvSaveFrame(&buf, p);
 
     DSP_CB_INFO info = {};
