@@ -97,7 +97,7 @@ TEST_P(Text, TheEngineGetsTheMiddleOfThePictureUpright)
     TestHost host(GetParam());
     ASSERT_EQ(host.start(), 0);
     board::setTimeShown(false);
-    const u32 width = GetParam() == 108 ? 1080 : 1920, height = 3000 - width;
+    const u32 width = GetParam() == 103 ? 1920 : 1080, height = 3000 - width;
     const u32 x = (width - OCR_SIDE) / 2, y = (height - OCR_SIDE) / 2;
     Scene(width, height, dark)
         .paint(x, y, OCR_SIDE, OCR_SIDE, bright)
@@ -117,7 +117,7 @@ TEST_P(Text, TheEngineGetsTheMiddleOfThePictureUpright)
     EXPECT_FALSE(std::filesystem::exists(resultPath(0))) << "there was no text";
 }
 
-INSTANTIATE_TEST_SUITE_P(Boards, Text, testing::Values(108, 103));
+INSTANTIATE_TEST_SUITE_P(Boards, Text, testing::Values(108, 119, 103));
 
 TEST(TextRecognition, ReadsThePicturesOfTheUsbCameraToo)
 {
