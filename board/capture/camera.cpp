@@ -68,7 +68,10 @@ void change(u32 camera, Change apply)
         u64 now = nowUs();
         changed.counted = changed.frameAt(now);
         changed.countedAt = now;
+        const bool gaveFrames = changed.givesFrames();
         apply(changed);
+        if (!gaveFrames) // the last frame is gone: it showed another time
+            changed.counted.timeUs = 0;
     }
     wakeWaits();
 }

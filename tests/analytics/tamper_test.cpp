@@ -143,6 +143,8 @@ TEST(TamperDetection, ACameraThatWakesUpInOtherLightRaisesNoAlarm)
     for (auto [sleep, wake] : {std::pair{HOST_CMD_SENSOR_STOP, HOST_CMD_SENSOR_START},
                                {HOST_CMD_CAPT_STOP, HOST_CMD_CAPT_START}}) {
         ASSERT_EQ(TestHost::send(sleep), 0);
+        // The last picture may still be on its way.
+        EXPECT_TRUE(waitUntil([] { return !dsp::SharedPicture(0).isThere(); }));
         Scene(16, 16, luma -= 80).show();
         board::advanceClock(1500);
         ASSERT_EQ(TestHost::send(wake), 0);
