@@ -70,8 +70,8 @@ void change(u32 camera, Change apply)
         changed.countedAt = now;
         const bool gaveFrames = changed.givesFrames();
         apply(changed);
-        if (!gaveFrames) // the last frame is gone: it showed another time
-            changed.counted.timeUs = 0;
+        if (!gaveFrames && changed.counted.timeUs) // what is painted from now on shows this time
+            changed.counted.timeUs = now;
     }
     wakeWaits();
 }

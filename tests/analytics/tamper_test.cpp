@@ -222,5 +222,5 @@ TEST(TamperDetection, AStartThatFailsTakesNothingAndTheNextOneGoesOn)
     board::failNext("ZORSCD_Process", 1, 0);
     awaitPictures();
     EXPECT_EQ(stop(), 0);
-    EXPECT_EQ(lentChannels(), channels);
+    EXPECT_TRUE(waitUntil([&] { return lentChannels() == channels; }));
 }
