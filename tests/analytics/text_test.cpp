@@ -11,6 +11,7 @@
 #include "dsp/capture.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/shared_path.h"
 
 namespace {
 
@@ -113,7 +114,7 @@ TEST_P(Text, TheEngineGetsTheMiddleOfThePictureUpright)
     // The framework's end neither keeps the thread nor a picture.
     EXPECT_EQ(OcrHal_DeinitEng(), 0);
     EXPECT_EQ(Ocr_CmdStop(0, nullptr), 0);
-    EXPECT_TRUE(waitUntil([] { return lentPictures() == 0; }));
+    EXPECT_TRUE(waitUntil([] { return !sharedPath(); })) << "all pictures are back";
     EXPECT_FALSE(std::filesystem::exists(resultPath(0))) << "there was no text";
 }
 
