@@ -68,7 +68,10 @@ void change(u32 camera, Change apply)
         u64 now = nowUs();
         changed.counted = changed.frameAt(now);
         changed.countedAt = now;
+        const bool gaveFrames = changed.givesFrames();
         apply(changed);
+        if (!gaveFrames && changed.counted.timeUs) // what is painted from now on shows this time
+            changed.counted.timeUs = now;
     }
     wakeWaits();
 }

@@ -54,6 +54,11 @@ static_assert(sizeof(CD_RESULT) == 16);
 
 enum QR_SRC_CAM : u32 { QR_SRC_VISIBLE, QR_SRC_USB, QR_SRC_MAX };
 
+/**
+ * Where visitors hold their codes: a search, once a second, sees the middle of the upright picture
+ * alone. That is 576 x 576 pixels of 1920 x 1080 or 1080 x 1920, on board 108 those 142 lines
+ * higher. The ID-card reader (board 40) sees 1280 x 1024, in its USB camera's 1600 x 1200, too.
+ */
 struct QR_PARAM {
     u32 srcCam; // QR_SRC_CAM
 };

@@ -49,6 +49,12 @@ struct CAPT_CENTER_OFFSET {
 };
 static_assert(sizeof(CAPT_CENTER_OFFSET) == 12);
 
+/**
+ * Mirrors as the sensor sees it. Where sensors lie on their side (boards 100, 108, 119, 130), 1
+ * turns people upside down, and 2 exchanges left and right. On boards 108 and 130, camera 1 does
+ * not mean the infrared one here: it mirrors the visible one's pictures once they are upright.
+ * Codes may not be found in mirrored pictures.
+ */
 struct CAPT_MIRROR_PRM {
     u32 reserved;
     u32 mode; // 0 none, 1 left and right, 2 top and bottom, 3 both

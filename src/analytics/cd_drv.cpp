@@ -1,20 +1,18 @@
 // The scene-change library looks ten times a second whether somebody has covered or turned the
-// camera. It compares with a background of its own, which a new region or a pause makes worthless:
-// then the library begins anew, and pictures from before are left out.
+// camera. It compares with a background of its own, which is worthless after a pause, or when the
+// host has changed what the pictures show: then the library begins anew, and pictures from before
+// are left out.
 #include "analytics/cd_drv.h"
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 
 #include "analytics/lent_picture.h"
 #include "capture/capt_geometry.h"
-#include "platform/clock.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "platform/thread.h"
 #include "system/callback.h"
-#include "system/capabilities.h"
+#include "vproc/shared_channel.h"
 
 LOG_SOURCE("DSP", "cd_drv");
 
@@ -23,8 +21,7 @@ namespace {
 constexpr u32 width = 320;
 constexpr u32 height = 240;
 constexpr u32 pictureBytes = width * height * 3 / 2;
-constexpr u32 pollPause = 20; // milliseconds
-constexpr u32 period = 100;
+constexpr u32 period = 100; // milliseconds
 
 // The library's pictures and its own memory share a block.
 constexpr u32 alignment = 128;
@@ -32,8 +29,8 @@ constexpr u32 planeOffsets[] = {307'200, 384'000, 403'200};
 constexpr u32 libraryOffset = 1'075'200;
 constexpr u32 pictureSpace = 1'228'800;
 
-constexpr ZORSCD_CONFIG startValues[] = {
-    {ZORSCD_KEY_3, 75}, {ZORSCD_TAMPER_LEVEL, 70}, {ZORSCD_KEY_5, 1}, {ZORSCD_KEY_4, 0}};
+constexpr u32 usualLevel = 50;
+constexpr u32 sensitiveLevel = 70;
 
 CD_DRV_CTRL g_stCdDrvCtrl;
 
@@ -54,10 +51,12 @@ i32 beginAnew(CD_DEV_INFO &dev)
         LOG_ERROR("error: ZORSCD_Create failed. ret = 0x%x", result);
         return -1;
     }
+    const ZORSCD_CONFIG startValues[] = {
+        {ZORSCD_KEY_3, 75}, {ZORSCD_TAMPER_LEVEL, dev.level}, {ZORSCD_KEY_5, 1}, {ZORSCD_KEY_4, 0}};
     for (const ZORSCD_CONFIG &config : startValues)
         if (configure(dev, config) != 0)
             return -1;
-    dev.since = hd_gettime_us();
+    dev.lastPicture = hd_gettime_us();
     return 0;
 }
 
@@ -87,36 +86,33 @@ i32 takeMemory(CD_DEV_INFO &dev)
     return 0;
 }
 
-i32 openChannel(CD_DEV_INFO &dev, u32 chan)
+/** The part of the picture that the host wants watched; without area, all of it. */
+bool findRegion(const CD_REGION &wanted, SAL_CROP &region)
 {
     VIDEO_MATRIX_INFO source;
     if (!dsp::readSource(source))
-        return -1;
-    LOG_INFO("Cd ask DUP Chn !!!");
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_CD, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    if (i32 result = DUP_askCreateChan(chan, &dev.DupHandle, &ask)) {
-        LOG_ERROR("DUP_askCreateChan failed, ret: %#x", result);
-        return -1;
-    }
-    DUP_OUT_ATTR attr = {.width = width, .height = height, .fpsDst = 2, .fpsSrc = 5};
-    if (!BoardTypeParse_IsBindVprc()) // else it is upright already
-        attr.dir = source.rotation;
-    if (i32 result = dsp::setUpChannel(dev.DupHandle, attr)) {
-        LOG_ERROR("DUP_askChanSetParam failed, ret: %#x", result);
-        return -1;
-    }
-    dev.region = {};
-    return 0;
+        return false;
+    const auto [fullWidth, fullHeight] = dsp::deliveredSize(source);
+    const u32 x = std::min(wanted.x, fullWidth), y = std::min(wanted.y, fullHeight);
+    region = {x, y, std::min(wanted.width, fullWidth - x), std::min(wanted.height, fullHeight - y)};
+    if (region.width == 0 || region.height == 0)
+        region = {0, 0, fullWidth, fullHeight};
+    return true;
 }
 
-bool Cd_drvProc(u32 chan, const u8 *nv12)
+bool Cd_drvProc(u32 chan, const SAL_FRAME_BUF &picture)
 {
     CD_DEV_INFO &dev = g_stCdDrvCtrl.dev[chan];
     ZORSCD_RESULT change = {};
     dsp::MutexGuard guard(dev.lock);
-    if (!dev.enable || dev.frame.pts < dev.since)
+    const u64 last = dev.lastPicture, time = picture.pts;
+    if (!dev.enable || time < last || time < dsp::viewSince() ||
+        dsp::takePart(picture, dev.region, dev.image) != 0)
         return false;
-    memcpy(dev.alg->param.planes[0], nv12, pictureBytes);
+    if (!dsp::areComparable(last, time) && beginAnew(dev) != 0)
+        return false;
+    dev.lastPicture = time;
+    memcpy(dev.alg->param.planes[0], dev.image.virAddr[0], pictureBytes);
     i32 result = ZORSCD_Process(dev.alg->handle, &dev.alg->param, 0, 0, &change, sizeof(change));
     if (result != ZORSCD_OK)
         LOG_ERROR("error: smd process failed, ret = 0x%x", result);
@@ -125,19 +121,18 @@ bool Cd_drvProc(u32 chan, const u8 *nv12)
 
 bool lookForChange(CD_DEV_INFO &dev, u32 chan)
 {
-    dsp::LentPicture picture(dev.DupHandle, dev.frame);
-    if (!picture.isThere()) {
-        LOG_INFO("get frame error!");
-        return false;
-    }
-    const u8 *nv12 = picture.map(dev.frame.bufLen);
-    return nv12 && dev.proc(chan, nv12);
+    dsp::SharedPicture picture(chan, dev.lastPicture);
+    if (picture.isThere())
+        return dev.proc(chan, picture.frame());
+    LOG_DEBUG("get frame error!");
+    return false;
 }
 
-bool isDue(CD_DEV_INFO &dev)
+/** Milliseconds until the next picture is due; 0 when it is. */
+u32 nextPause(CD_DEV_INFO &dev)
 {
     dsp::MutexGuard guard(dev.lock);
-    return dev.enable && dev.schedule.takeDue();
+    return dev.enable ? dev.schedule.takeDue() : SAL_WAIT_FOREVER;
 }
 
 void *Cd_drvThrMain(void *arg)
@@ -145,8 +140,9 @@ void *Cd_drvThrMain(void *arg)
     const u32 chan = reinterpret_cast<u32>(arg);
     CD_DEV_INFO &dev = g_stCdDrvCtrl.dev[chan];
     ENTER_THREAD("Cd_drvThrMain");
-    for (;; SAL_msleep(pollPause)) {
-        if (!isDue(dev) || !lookForChange(dev, chan))
+    for (u32 pause = 0; dev.thread.turn(pause);) {
+        pause = nextPause(dev);
+        if (pause != 0 || !lookForChange(dev, chan))
             continue;
         DSP_CB_INFO info = {};
         info.channel = chan;
@@ -154,6 +150,7 @@ void *Cd_drvThrMain(void *arg)
         CD_RESULT payload = {chan, 1, {}};
         SystemPrm_cbFunProc(&info, &payload, sizeof(payload));
     }
+    return nullptr;
 }
 
 /** Goes on where a failed creation stopped. */
@@ -163,13 +160,17 @@ i32 Cd_drvCreate(CD_DEV_INFO &dev, u32 chan)
         return 0;
     if (!dev.memory.base && takeMemory(dev) != 0)
         return -1;
+    dev.image.width = width;
+    dev.image.height = height;
+    if (!dev.image.virAddr[0] && HAL_getVideotFrameBuff(&dev.image) != 0)
+        return -1;
     dev.schedule.period = period;
+    dev.level = sensitiveLevel;
     dev.proc = Cd_drvProc;
     LOG_INFO("Zor CD init ok! ");
-    if (!dev.thread && SAL_thrInheritCreate(&dev.thread, Cd_drvThrMain, dsp::middlePriority(), 0,
-                                            reinterpret_cast<void *>(chan)) != 0)
-        return -1;
-    if (!dev.DupHandle && openChannel(dev, chan) != 0)
+    if (!findRegion({}, dev.region) ||
+        dev.thread.start(Cd_drvThrMain, reinterpret_cast<void *>(chan),
+                         {.create = SAL_thrInheritCreate}) != 0)
         return -1;
     dev.created = 1;
     return 0;
@@ -192,9 +193,9 @@ CD_DRV_CTRL *Cd_drvGetDrvCtrl()
 
 i32 Cd_drvInit()
 {
-    std::construct_at(&g_stCdDrvCtrl);
     for (CD_DEV_INFO &dev : g_stCdDrvCtrl.dev)
-        SAL_mutexCreate(SAL_MUTEX_NORMAL, &dev.lock);
+        if (!dev.lock)
+            SAL_mutexCreate(SAL_MUTEX_NORMAL, &dev.lock);
     LOG_WARN("Cd INIT OK !!!");
     return 0;
 }
@@ -231,12 +232,14 @@ i32 Cd_drvStart(u32 chan)
         return -1;
     CD_DEV_INFO &dev = g_stCdDrvCtrl.dev[chan];
     dsp::MutexGuard guard(dev.lock);
-    if (Cd_drvCreate(dev, chan) != 0 || (!dev.enable && beginAnew(dev) != 0)) {
+    if (Cd_drvCreate(dev, chan) != 0 || (!dev.enable && beginAnew(dev) != 0) ||
+        dsp::openSharedChannel(chan, SYSTEM_MOD_ID_CD) != 0) {
         LOG_ERROR("Smart_drvCreate err !!!");
         return -1;
     }
     dev.schedule.restart();
     dev.enable = 1;
+    dev.thread.wake();
     LOG_INFO("CD Start Suc !!!");
     return 0;
 }
@@ -248,6 +251,7 @@ i32 Cd_drvStop(u32 chan)
     CD_DEV_INFO &dev = g_stCdDrvCtrl.dev[chan];
     dsp::MutexGuard guard(dev.lock);
     dev.enable = 0;
+    dsp::leaveSharedChannel(chan, SYSTEM_MOD_ID_CD);
     LOG_INFO("CD Stop Suc !!!");
     return 0;
 }
@@ -258,27 +262,16 @@ i32 Cd_drvSetRoiPrm(u32 chan, const CD_REGION *region)
         return -1;
     CD_DEV_INFO &dev = g_stCdDrvCtrl.dev[chan];
     dsp::MutexGuard guard(dev.lock);
-    VIDEO_MATRIX_INFO source;
+    SAL_CROP wanted;
     if (!dev.enable)
         return 0;
-    if (!dsp::readSource(source))
+    if (!findRegion(*region, wanted))
         return -1;
-    const auto [fullWidth, fullHeight] = dsp::deliveredSize(source);
-    DUP_CROP_ATTR crop = {1, 0, 0, fullWidth, fullHeight, 1};
-    if (region->width && region->height)
-        crop = {1,
-                std::min(region->x, fullWidth),
-                std::min(region->y, fullHeight),
-                std::min(region->width, fullWidth),
-                std::min(region->height, fullHeight),
-                1};
-    if (memcmp(&crop, &dev.region, sizeof(crop)) == 0)
+    if (memcmp(&wanted, &dev.region, sizeof(wanted)) == 0)
         return 0;
-    dev.region = {}; // a channel that refuses one gives no pictures until the next
-    DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN_CROP, &crop};
-    if (DUP_askChanSetParam(dev.DupHandle, &command) != 0 || beginAnew(dev) != 0)
+    if (beginAnew(dev) != 0)
         return -1;
-    dev.region = crop;
+    dev.region = wanted;
     return 0;
 }
 
@@ -292,17 +285,8 @@ i32 Cd_drvSetLevelPrm(u32 chan, u32 level)
         return 0;
     if (level != 1 && level != 2)
         LOG_WARN("App Set Cd Level is %d,used Default Lev 7 ", level);
-    return configure(dev, {ZORSCD_TAMPER_LEVEL, level == 2 ? 70U : 50U});
-}
-
-i32 Cd_drvGetDupHandle(u32 chan, DUP_CHAN_HANDLE *handle)
-{
-    if (!handle || chan >= CD_CHN_MAX) {
-        LOG_ERROR("DupHandle %p uiDev %u !!!", static_cast<void *>(handle), chan);
-        return -1;
-    }
-    g_stCdDrvCtrl.dev[chan].DupHandle = handle;
-    return 0;
+    dev.level = level == 2 ? sensitiveLevel : usualLevel;
+    return configure(dev, {ZORSCD_TAMPER_LEVEL, dev.level});
 }
 
 i32 Cd_drvSetPrm(u32 chan, const u32 *prm)

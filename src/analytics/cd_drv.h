@@ -1,8 +1,6 @@
 // Detection of a covered or turned camera. Called by the host's command and the debug overlay.
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
 
 #include "analytics/schedule.h"
@@ -10,7 +8,7 @@
 #include "dsp/analytics.h"
 #include "platform/frame.h"
 #include "platform/mutex.h"
-#include "vproc/dup_chan.h"
+#include "platform/worker.h"
 
 constexpr u32 CD_CHN_MAX = 2; // hosts use the first one
 
@@ -28,14 +26,14 @@ struct CD_DEV_INFO {
     std::atomic<u32> enable; // 1 while it runs
     SCD_ALG_CTX *alg;
     ZORSCD_MEMORY memory; // of the library
-    DUP_CHAN_HANDLE *DupHandle;
-    bool (*proc)(u32 chan, const u8 *nv12);
+    u32 level;            // ZORSCD_TAMPER_LEVEL, as the host wants it
+    bool (*proc)(u32 chan, const SAL_FRAME_BUF &picture);
     dsp::Schedule schedule;
-    pthread_t thread;
-    SAL_FRAME_BUF frame;
-    DUP_CROP_ATTR region;
-    u64 since;       // microseconds: what is older shows another region, or the time of a pause
-    SAL_MUTEX *lock; // of all but the frame
+    dsp::Worker thread;           // rests while detection is stopped
+    SAL_CROP region;              // of the delivered picture
+    std::atomic<u64> lastPicture; // microseconds; what is older shows the time of a pause
+    SAL_FRAME_BUF image;          // the region, as the library wants it
+    SAL_MUTEX *lock;              // of all
 };
 
 struct CD_DRV_CTRL {
@@ -56,6 +54,5 @@ i32 Cd_drvStop(u32 chan);
 i32 Cd_drvSetRoiPrm(u32 chan, const CD_REGION *region);
 i32 Cd_drvSetLevelPrm(u32 chan, u32 level);
 
-i32 Cd_drvGetDupHandle(u32 chan, DUP_CHAN_HANDLE *handle); // uses the caller's own channel
 i32 Cd_drvSetPrm(u32 chan, const u32 *prm);
 }

@@ -1,68 +1,66 @@
 #include "analytics/lent_picture.h"
 
+#include <algorithm>
+
+#include "capture/capt_geometry.h"
 #include "platform/file.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "vproc/shared_channel.h"
 
 LOG_SOURCE("DSP", "lent_picture");
 
 namespace dsp {
 
-i32 setUpChannel(DUP_CHAN_HANDLE *&handle, const DUP_OUT_ATTR &attr, const DUP_CROP_ATTR &crop)
-{
-    DUP_CMD_PRM setOutput = {DUP_CMD_SET_OUTCHN, &attr};
-    DUP_CMD_PRM setCrop = {DUP_CMD_SET_OUTCHN_CROP, &crop};
-    i32 result = DUP_askChanSetParam(handle, &setOutput);
-    if (result == 0 && crop.mode != 0)
-        result = DUP_askChanSetParam(handle, &setCrop);
-    if (result != 0 && DUP_askDeleteChan(handle) == 0)
-        handle = nullptr;
-    return result;
-}
+namespace {
 
-i32 openSlowChannel(DUP_CHAN_HANDLE *&handle, u32 modId, u32 source, DUP_OUT_ATTR attr,
-                    const DUP_CROP_ATTR &crop)
+constexpr u32 usbCamera = 2;
+constexpr u32 mostWaits = 9;          // of 100 ms, for a camera that is slow or starts
+constexpr u64 longestGap = 1'000'000; // microseconds
+
+} // namespace
+
+i32 takePart(const SAL_FRAME_BUF &picture, const SAL_CROP &part, SAL_FRAME_BUF &image)
 {
-    constexpr u32 captureDevices[] = {0, 2};
-    const u32 device = captureDevices[source];
-    if (handle)
-        return 0;
-    DUP_ASK_PRM ask = {modId, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    if (DUP_askCreateChan(device, &handle, &ask) != 0)
-        return -1;
-    attr.fpsDst = 1;
-    attr.fpsSrc = 10;
-    if (i32 result = setUpChannel(handle, attr, crop)) {
-        LOG_ERROR("ret %x", result);
+    const SAL_FRAME_BUF source = partOf(picture, part);
+    i32 result =
+        image.rotate ? HAL_bufQuickRotate(&source, &image) : HAL_bufQuickCopy(&source, &image);
+    if (result != 0) {
+        LOG_ERROR("copy %dx%d err ret = %d", part.width, part.height, result);
         return -1;
     }
-    LOG_INFO("i %d muduleIdx %d", source, device);
-    return 0;
+    image.pts = picture.pts;
+    return HAL_memFlushCache(image.virAddr[0], image.bufLen);
 }
 
-DUP_CROP_ATTR middleOf(const VIDEO_MATRIX_INFO &camera, u32 width, u32 height)
+i32 takeMiddle(u32 camera, u64 since, SAL_FRAME_BUF &image, u32 above)
 {
-    const CAPT_RECT_SIZE picture = deliveredSize(camera);
-    return {.mode = 1,
-            .x = (picture.width - width) / 2,
-            .y = (picture.height - height) / 2,
-            .width = width,
-            .height = height,
-            .start = 1};
-}
-
-i32 copyMiddle(const SAL_FRAME_BUF &picture, const SAL_FRAME_BUF &image)
-{
-    const u32 width = image.width, height = image.height;
-    if (picture.width < width || picture.height < height)
+    VIDEO_MATRIX_INFO source;
+    if (!readSource(source, camera == usbCamera ? CAPT_DEV_USB : CAPT_DEV_VISIBLE))
         return -1;
-    SAL_FRAME_BUF source = picture;
-    source.crop = {(picture.width - width) / 2, (picture.height - height) / 2, width, height};
-    i32 result = HAL_bufQuickCopy(&source, &image);
-    if (result != 0)
-        LOG_ERROR("HAL_bufQuickScale err ret = %d", result);
-    return result;
+    image.rotate = turnsToUpright(source);
+    for (u32 i = 0; i < mostWaits; i++) {
+        SharedPicture picture(camera, since);
+        if (!picture.isThere())
+            continue;
+        const SAL_FRAME_BUF &frame = picture.frame();
+        if (frame.width < image.width || frame.height < image.height) {
+            LOG_ERROR("picture %dx%d, need %dx%d", frame.width, frame.height, image.width,
+                      image.height);
+            return -1;
+        }
+        const u32 left = (frame.width - image.width) / 2, top = (frame.height - image.height) / 2;
+        return takePart(frame, {left, top - std::min(top, above), image.width, image.height},
+                        image);
+    }
+    LOG_DEBUG("camera %d gives no picture", camera);
+    return -1;
+}
+
+bool areComparable(u64 earlier, u64 later)
+{
+    return later - earlier <= longestGap && earlier >= viewSince();
 }
 
 void savePicture(const char *module, u32 number, u32 width, u32 height, std::span<const u8> pixels)

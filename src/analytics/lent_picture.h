@@ -1,34 +1,32 @@
-// What the analysis modules do alike with their out channels: they set them up, and borrow a
-// picture in each cycle. Some only want its middle, or save what they have looked at.
+// What the analysis modules do alike with pictures. Most of them look at a part of what the
+// camera's shared channel gives, in an image of their own, so that the picture is soon back; motion
+// detection borrows from a channel of its own. Some save what they have looked at.
 #pragma once
 
 #include <span>
 
-#include "capture/capt_geometry.h"
 #include "platform/frame.h"
 #include "vproc/dup_chan.h"
 
 namespace dsp {
 
 /**
- * Sets up an out channel that has just been asked for. One that refuses is given back, and its
- * handle becomes NULL: the next start asks for another.
+ * Copies a part of a picture into the image, scaled when sizes differ, turned when the image's
+ * `rotate` asks for it. CPU and engines may read it then.
  */
-i32 setUpChannel(DUP_CHAN_HANDLE *&handle, const DUP_OUT_ATTR &attr,
-                 const DUP_CROP_ATTR &crop = {});
+i32 takePart(const SAL_FRAME_BUF &picture, const SAL_CROP &part, SAL_FRAME_BUF &image);
 
 /**
- * The same with a channel of its own for a module that reads pictures once a second, from the
- * visible camera (source 0) or the USB camera (1). Nothing to do for a handle that has one.
+ * Takes the middle of a camera's next picture from `since` on, upright; `above` lines higher where
+ * there is room. Waits up to a second. A camera that is turned has a square image.
  */
-i32 openSlowChannel(DUP_CHAN_HANDLE *&handle, u32 modId, u32 source, DUP_OUT_ATTR attr,
-                    const DUP_CROP_ATTR &crop = {});
+i32 takeMiddle(u32 camera, u64 since, SAL_FRAME_BUF &image, u32 above = 0);
 
-/** The middle of a camera's pictures as frame distribution has them. */
-DUP_CROP_ATTR middleOf(const VIDEO_MATRIX_INFO &camera, u32 width, u32 height);
-
-/** Copies the middle of a picture, which must not be smaller than the other. */
-i32 copyMiddle(const SAL_FRAME_BUF &picture, const SAL_FRAME_BUF &image);
+/**
+ * Whether two pictures (their `pts`) differ by what happens before the camera alone: it has not
+ * slept between them, nor has the host changed what its pictures show.
+ */
+bool areComparable(u64 earlier, u64 later);
 
 /** Writes a picture to a file of its own, for debug commands. */
 void savePicture(const char *module, u32 number, u32 width, u32 height, std::span<const u8> pixels);
@@ -36,7 +34,7 @@ void savePicture(const char *module, u32 number, u32 width, u32 height, std::spa
 /** The next picture of an out channel; goes back at the end of the scope. */
 class LentPicture {
 public:
-    /** Waits up to a second. */
+    /** Waits at most 100 ms. */
     LentPicture(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF &frame);
     ~LentPicture();
     LentPicture(const LentPicture &) = delete;

@@ -1,17 +1,13 @@
 // The channels of motion detection and their threads.
 #include "analytics/md_drv.h"
 
-#include <memory>
-
 #include "analytics/lent_picture.h"
 #include "analytics/md_alg.h"
 #include "analytics/md_sensor.h"
 #include "capture/camera_controls.h"
 #include "capture/vi_isp.h"
 #include "platform/clock.h"
-#include "platform/file.h"
 #include "platform/log.h"
-#include "platform/thread.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
 #include "system/soc_start.h"
@@ -21,7 +17,6 @@ LOG_SOURCE("DSP", "md_drv");
 namespace {
 
 constexpr u32 cyclePause = 125;          // milliseconds
-constexpr u64 longestGap = 1'000'000;    // microseconds between two pictures that are compared
 constexpr u32 usualEventInterval = 3000; // milliseconds
 constexpr DUP_OUT_ATTR pictureAttr = {
     .width = 352, .height = 288, .fpsDst = 8, .fpsSrc = 25, .format = SAL_FORMAT_GREY};
@@ -43,7 +38,6 @@ enum Mark : u32 {
     MARK_RETURNED = 0x60000,
     MARK_UNLOCKING = 0x80000,
     MARK_UNLOCKED = 0x100000,
-    MARK_RESTED = 0x200000,
 };
 
 MD_DRV_CTRL g_stMdDrvCtrl;
@@ -93,15 +87,6 @@ void readDayNight(u32 chan)
         g_stMdDrvCtrl.dayOrNight = isDay;
 }
 
-void savePicture(const SAL_FRAME_BUF &frame, const u8 *pixels, u32 number)
-{
-    char path[64];
-    snprintf(path, sizeof(path), "/home/config/md_%dx%d_%d_nv12.yuv", frame.width, frame.height,
-             number);
-    SAL_WriteFile(path, pixels, frame.bufLen);
-    LOG_WARN("save md yuv %d*%d  ,path :%s", frame.width, frame.height, path);
-}
-
 i32 ZorMd_drvProc(u32 chan, const u8 *luma, MD_RESULT *result)
 {
     MD_DEV_INFO &dev = g_stMdDrvCtrl.dev[chan];
@@ -111,8 +96,7 @@ i32 ZorMd_drvProc(u32 chan, const u8 *luma, MD_RESULT *result)
         LOG_ERROR("MD Drv Created Failed !!!");
         return -1;
     }
-    // Whatever happened while nobody looked is no motion.
-    if (dev.frame.pts - dev.lastPicture > longestGap)
+    if (!dsp::areComparable(dev.lastPicture, dev.frame.pts))
         *result = {};
     dev.lastPicture = dev.frame.pts;
     dev.curStatus = MD_STATUS_COMPARED;
@@ -143,7 +127,7 @@ void lookForMotion(u32 chan, MD_RESULT &result, u32 &saved)
     {
         dsp::LentPicture picture(dev.DupHandle, dev.frame);
         if (!picture.isThere()) {
-            LOG_INFO("MD get uiDev %d frame err!", chan);
+            LOG_DEBUG("MD get uiDev %d frame err!", chan);
             return;
         }
         dev.mark |= MARK_HAS_FRAME | MARK_MAPPING;
@@ -157,7 +141,8 @@ void lookForMotion(u32 chan, MD_RESULT &result, u32 &saved)
         u32 duration = SysHal_drvGettime() - start;
         dev.mark |= MARK_PROCESSED;
         if (dev.saveYuv)
-            savePicture(dev.frame, luma, saved++);
+            dsp::savePicture("md", saved++, dev.frame.width, dev.frame.height,
+                             {luma, dev.frame.bufLen});
         if (dev.debug)
             LOG_INFO("Md cost time %dms !!!", duration);
     }
@@ -189,7 +174,7 @@ void *ZorMd_drvThrMain(void *arg)
     const u32 chan = reinterpret_cast<u32>(arg);
     MD_DEV_INFO &dev = g_stMdDrvCtrl.dev[chan];
     ENTER_THREAD("ZorMd_drvThrMain");
-    for (u32 saved = 0;; SAL_msleep(cyclePause), dev.mark |= MARK_RESTED) {
+    for (u32 saved = 0; dev.thread.turn(dev.enable ? cyclePause : SAL_WAIT_FOREVER);) {
         dev.mark = 0;
         dev.curStatus = MD_STATUS_CYCLE;
         if (dev.debug)
@@ -208,6 +193,7 @@ void *ZorMd_drvThrMain(void *arg)
         if (result.count > 0 && dev.enable)
             report(chan, result);
     }
+    return nullptr;
 }
 
 } // namespace
@@ -220,8 +206,8 @@ MD_DRV_CTRL *Mtd_drvGetDrvCtrl()
 i32 Md_drvInit()
 {
     MD_DRV_CTRL &ctrl = g_stMdDrvCtrl;
-    std::destroy_at(&ctrl);
-    std::construct_at(&ctrl);
+    if (ctrl.lock) // since a start that failed later
+        return 0;
     for (u32 chan = 0; chan < MD_CHN_MAX; chan++) {
         if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &ctrl.dev[chan].prmLock) != 0 ||
             ZorMd_drvFrmDemuxCreate(chan) != 0) {
@@ -312,8 +298,12 @@ i32 ZorMd_drvCreateDupHandle(u32 chan)
         DUP_ASK_PRM ask = {SYSTEM_MOD_ID_MD, DUP_OPS_FLAG_QUE, pathType};
         result = DUP_askCreateChan(chan, &handle, &ask);
     }
-    if (result == 0)
-        result = dsp::setUpChannel(handle, pictureAttr);
+    const DUP_CMD_PRM setOutput = {DUP_CMD_SET_OUTCHN, &pictureAttr};
+    if (result == 0) {
+        result = DUP_askChanSetParam(handle, &setOutput);
+        if (result != 0 && DUP_askDeleteChan(handle) == 0)
+            handle = nullptr; // the next start asks for another
+    }
     if (result != 0) {
         LOG_WARN("DUP_askCreateChan failed. ret: %d", result);
         return -1;
@@ -362,8 +352,8 @@ i32 ZorMd_drvStart(u32 chan)
     dsp::MutexGuard guard(dev.prmLock);
     if (createOnce(chan) != 0)
         return -1;
-    if (!dev.thread && SAL_thrInheritCreate(&dev.thread, ZorMd_drvThrMain, dsp::middlePriority(), 0,
-                                            reinterpret_cast<void *>(chan)) != 0)
+    if (dev.thread.start(ZorMd_drvThrMain, reinterpret_cast<void *>(chan),
+                         {.create = SAL_thrInheritCreate}) != 0)
         return -1;
     if (!dev.DupHandle && ZorMd_drvCreateDupHandle(chan) != 0) {
         LOG_ERROR("ZorMd_drvGetDupHandle err !!!");
@@ -378,6 +368,7 @@ i32 ZorMd_drvStart(u32 chan)
     dev.enable = 1;
     SAL_getDateTime(&dev.enableTime);
     dev.curStatus = MD_STATUS_STARTED;
+    dev.thread.wake();
     return 0;
 }
 

@@ -2,14 +2,13 @@
 // by md_tsk, capture, the metadata packers and the debug overlay.
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
 
 #include "board/soc/analytics.h"
 #include "dsp/analytics.h"
 #include "platform/frame.h"
 #include "platform/mutex.h"
+#include "platform/worker.h"
 #include "vproc/dup_chan.h"
 
 constexpr u32 MD_CHN_MAX = 2; // the visible and the infrared camera
@@ -79,18 +78,18 @@ struct MD_DEV_INFO {
     u32 curStatus;        // MD_STATUS
     u32 debug;
     u32 saveYuv;
-    u32 mark; // steps passed in this cycle
-    pthread_t thread;
+    u32 mark;           // steps passed in this cycle
+    dsp::Worker thread; // rests while detection is stopped
     SAL_FRAME_BUF frame;
     u64 lastPicture;    // microseconds; 0 after a start
     SAL_MUTEX *prmLock; // of level, start and stop
-    SAL_MUTEX *frmLock; // held while a picture is out; taken after prmLock
+    SAL_MUTEX *frmLock; // held while a picture is out or awaited; taken after prmLock
 };
 
 struct MD_DRV_CTRL {
     SAL_MUTEX *lock; // of every start; NULL on boards without motion detection
     u32 algType;     // MD_ALG_TYPE
-    pthread_t sensorThread;
+    dsp::Worker sensorThread;
     u32 sensorEnable; // for both cameras
     MD_SENSOR_INFO sensor[MD_CHN_MAX];
     MD_DEV_INFO dev[MD_CHN_MAX];

@@ -9,7 +9,6 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "platform/thread.h"
 #include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "md_drv");
@@ -29,7 +28,6 @@ enum Mark : u32 {
     MARK_REPORTED = 0x40,
     MARK_STILL = 0x180,
     MARK_DONE = 0x200,
-    MARK_RESTED = 0x400,
 };
 
 struct ReturnType {
@@ -136,7 +134,7 @@ void *SensorMd_drvThrMain(void *)
 {
     MD_DRV_CTRL &ctrl = *Mtd_drvGetDrvCtrl();
     ENTER_THREAD("SensorMd_drvThrMain");
-    for (u32 chan = 0;; SAL_msleep(cyclePause), ctrl.sensor[chan].mark |= MARK_RESTED) {
+    for (u32 chan = 0; ctrl.sensorThread.turn(isEnabled() ? cyclePause : SAL_WAIT_FOREVER);) {
         for (u32 i = 0; i < MD_CHN_MAX; i++) {
             ctrl.sensor[i].mark = 0;
             if (ctrl.sensor[i].debug)
@@ -147,6 +145,7 @@ void *SensorMd_drvThrMain(void *)
         if (works)
             look(chan);
     }
+    return nullptr;
 }
 
 } // namespace
@@ -164,10 +163,10 @@ i32 SensorMd_drvStart(u32 chan)
     dsp::MutexGuard guard(ctrl.lock);
     if (ctrl.sensorEnable)
         return 0;
-    if (!ctrl.sensorThread && SAL_thrCreate(&ctrl.sensorThread, SensorMd_drvThrMain,
-                                            dsp::middlePriority(), 0, nullptr) != 0)
+    if (ctrl.sensorThread.start(SensorMd_drvThrMain, nullptr) != 0)
         return -1;
     enable(1);
+    ctrl.sensorThread.wake();
     return 0;
 }
 

@@ -1,29 +1,26 @@
 #include "analytics/ocr_drv.h"
 
-#include <pthread.h>
-
 #include <atomic>
 
 #include "analytics/lent_picture.h"
 #include "analytics/ocr_hal.h"
 #include "analytics/schedule.h"
-#include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/mutex.h"
-#include "platform/thread.h"
+#include "platform/worker.h"
 #include "system/capabilities.h"
 #include "system/shell_table.h"
+#include "vproc/shared_channel.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "ocr_drv");
 
 namespace {
 
-constexpr u32 pollPause = 20; // milliseconds
-constexpr u32 pace = 1;       // pictures a second
+constexpr u32 pace = 1; // pictures a second
+constexpr u32 cameras[OCR_SRC_MAX] = {0, 2};
 
 struct OCR_SOURCE {
-    std::atomic<u32> running;
-    DUP_CHAN_HANDLE *DupHandle; // NULL: the board lacks the camera
+    std::atomic<u64> since; // microseconds, of the last start; 0 while it is stopped
     std::atomic<u32> processed;
     std::atomic<u32> recognised; // pictures with text
 };
@@ -35,8 +32,7 @@ struct OCR_DRV_CTRL {
     OCR_SOURCE sources[OCR_SRC_MAX];
     dsp::Schedule schedule;
     SAL_FRAME_BUF image; // the engine's
-    SAL_FRAME_BUF frame; // the camera's
-    pthread_t thread;
+    dsp::Worker thread;  // rests while all sources are stopped
     u32 dumps;
     SAL_MUTEX *lock; // of start, stop and schedule; NULL before the module's start
 };
@@ -48,15 +44,10 @@ constinit OCR_DRV_CTRL ctrl = {};
 void readText(u32 source)
 {
     OCR_SOURCE &src = ctrl.sources[source];
-    dsp::LentPicture picture(src.DupHandle, ctrl.frame);
-    if (!picture.isThere()) {
-        LOG_INFO("ocr get frame err i %d", source);
+    const u64 since = src.since;
+    if (since == 0 || dsp::takeMiddle(cameras[source], since, ctrl.image) != 0 ||
+        src.since != since) // a stop has come meanwhile
         return;
-    }
-    if (dsp::copyMiddle(ctrl.frame, ctrl.image) != 0) {
-        LOG_ERROR("Ocr_drvScale error!");
-        return;
-    }
     const u64 begin = dsp::Schedule::now();
     const u32 texts = dsp::textResults;
     if (OcrHal_Process(&ctrl.image) == 0)
@@ -69,44 +60,26 @@ void readText(u32 source)
                          {ctrl.image.virAddr[0], ctrl.image.bufLen});
 }
 
-bool isDue()
+/** Milliseconds until the next pictures are due; 0 when they are. */
+u32 nextPause()
 {
     dsp::MutexGuard guard(ctrl.lock);
-    return ctrl.schedule.takeDue();
+    const auto &[visible, usb] = ctrl.sources;
+    return visible.since || usb.since ? ctrl.schedule.takeDue() : SAL_WAIT_FOREVER;
 }
 
 void *Ocr_drvThrMain(void *)
 {
     ENTER_THREAD("Ocr_drvThrMain");
-    for (;; SAL_msleep(pollPause)) {
-        if (!isDue())
-            continue;
-        for (u32 source = 0; source < OCR_SRC_MAX; source++)
-            if (ctrl.sources[source].running)
-                readText(source);
+    for (u32 pause = 0; ctrl.thread.turn(pause);) {
+        pause = nextPause();
+        for (u32 source = 0; pause == 0 && source < OCR_SRC_MAX; source++)
+            readText(source);
     }
+    return nullptr;
 }
 
 // --- Creation, which goes on where a failed one stopped ------------------------------------------
-
-i32 Ocr_drvDupHandle()
-{
-    VIDEO_MATRIX_INFO camera;
-    if (!dsp::readSource(camera))
-        return -1;
-    auto &[visible, usb] = ctrl.sources;
-    DUP_OUT_ATTR attr = {.width = OCR_SIDE, .height = OCR_SIDE};
-    if (!BoardTypeParse_IsBindVprc()) // else it is upright already
-        attr.dir = camera.rotation;
-    if (dsp::openSlowChannel(visible.DupHandle, SYSTEM_MOD_ID_OCR, OCR_SRC_VISIBLE, attr,
-                             dsp::middleOf(camera, OCR_SIDE, OCR_SIDE)) != 0)
-        return -1;
-    if (SystemPrm_isDevSupportUsbCam() != 0)
-        return 0;
-    // All of it: the middle is cut out afterwards.
-    return dsp::openSlowChannel(usb.DupHandle, SYSTEM_MOD_ID_OCR, OCR_SRC_USB,
-                                {.width = 1600, .height = 1200});
-}
 
 i32 Ocr_drvCreate()
 {
@@ -120,28 +93,26 @@ i32 Ocr_drvCreate()
         LOG_ERROR("ret %d", result);
         return -1;
     }
-    if (Ocr_drvDupHandle() != 0) {
-        LOG_ERROR("dup hdl create failed!");
-        return -1;
-    }
     ctrl.schedule.period = 1000 / pace;
+    if (ctrl.thread.start(Ocr_drvThrMain, nullptr, {.create = SAL_thrInheritCreate}) != 0)
+        return -1;
     ctrl.created = 1;
     return 0;
 }
 
-/** The source that a command means; NULL when there is none. */
-OCR_SOURCE *sourceOf(const OCR_PARAM *param)
+/** The source that a command means; OCR_SRC_MAX when there is none. */
+u32 sourceOf(const OCR_PARAM *param)
 {
     const u32 source = param ? param->srcCam : u32(OCR_SRC_VISIBLE);
-    if (source >= OCR_SRC_MAX) {
+    if (source >= OCR_SRC_MAX)
         LOG_ERROR("OCR_SRC_MAX < srcCam %u", source);
-        return nullptr;
-    }
-    if (!ctrl.lock) {
+    else if (source == OCR_SRC_USB && SystemPrm_isDevSupportUsbCam() != 0)
+        LOG_ERROR("the board has no USB camera");
+    else if (!ctrl.lock)
         LOG_ERROR("ocr is not inited");
-        return nullptr;
-    }
-    return &ctrl.sources[source];
+    else
+        return source;
+    return OCR_SRC_MAX;
 }
 
 // --- Debug commands ------------------------------------------------------------------------------
@@ -191,34 +162,32 @@ i32 Ocr_drvInit()
 
 i32 Ocr_drvStart(const OCR_PARAM *param)
 {
-    OCR_SOURCE *source = sourceOf(param);
-    if (!source)
+    const u32 source = sourceOf(param);
+    if (source == OCR_SRC_MAX)
         return -1;
     dsp::MutexGuard guard(ctrl.lock);
-    if (Ocr_drvCreate() != 0) {
+    if (Ocr_drvCreate() != 0 || dsp::openSharedChannel(cameras[source], SYSTEM_MOD_ID_OCR) != 0) {
         LOG_ERROR("Ocr_drvCreate err !!!");
         return -1;
     }
-    if (!source->DupHandle) {
-        LOG_ERROR("the board has no USB camera");
-        return -1;
-    }
-    if (!ctrl.thread &&
-        SAL_thrInheritCreate(&ctrl.thread, Ocr_drvThrMain, dsp::middlePriority(), 0, nullptr) != 0)
-        return -1;
     ctrl.schedule.restart();
-    if (source->running.exchange(1))
+    std::atomic<u64> &since = ctrl.sources[source].since;
+    if (since)
         LOG_WARN("ocr is Running !!!");
+    else
+        since = hd_gettime_us();
+    ctrl.thread.wake();
     return 0;
 }
 
 i32 Ocr_drvStop(const OCR_PARAM *param)
 {
-    OCR_SOURCE *source = sourceOf(param);
-    if (!source)
+    const u32 source = sourceOf(param);
+    if (source == OCR_SRC_MAX)
         return -1;
     dsp::MutexGuard guard(ctrl.lock);
-    source->running = 0;
+    ctrl.sources[source].since = 0;
+    dsp::leaveSharedChannel(cameras[source], SYSTEM_MOD_ID_OCR);
     return 0;
 }
 

@@ -2,15 +2,13 @@
 // its face engine. For qr_drv and its sources.
 #pragma once
 
-#include <pthread.h>
-
 #include <atomic>
 
-#include "analytics/lent_picture.h"
 #include "analytics/schedule.h"
 #include "dsp/analytics.h"
 #include "face/dfr_hal.h"
 #include "platform/mutex.h"
+#include "platform/worker.h"
 
 constexpr u32 QR_DEV_MAX = 2; // hosts use the first one
 
@@ -20,16 +18,14 @@ struct QR_TDCL_CTX;
 
 struct QR_DEV_INFO {
     u32 created;
-    std::atomic<u32> running[QR_SRC_MAX];
-    QR_TDCL_CTX *qrInfo; // of the 2D-code library
-    QR_IDR_BUFFER idr;   // of the ID-card reader's face engine
-    DUP_CHAN_HANDLE *DupHandle[QR_SRC_MAX];
-    QR_ANSWER (*proc)(QR_DEV_INFO &dev, dsp::LentPicture &picture, CODE_RESULT &code);
-    DFR_SIZE size[QR_SRC_MAX]; // of the searched pictures; 0 x 0: the board lacks the camera
+    std::atomic<u64> since[QR_SRC_MAX]; // microseconds, of the last start; 0 while it is stopped
+    QR_TDCL_CTX *qrInfo;                // of the 2D-code library
+    QR_IDR_BUFFER idr;                  // of the ID-card reader's face engine
+    SAL_FRAME_BUF image;                // the searched part of a picture: the thread's alone
+    QR_ANSWER (*proc)(QR_DEV_INFO &dev, CODE_RESULT &code);
     dsp::Schedule schedule;
-    pthread_t thread;
-    SAL_FRAME_BUF frame;
-    SAL_MUTEX *lock; // of start, stop and schedule; NULL before the module's start
+    dsp::Worker thread; // rests while all sources are stopped
+    SAL_MUTEX *lock;    // of start, stop and schedule; NULL before the module's start
 };
 
 /** Since the start of the process. */
@@ -46,10 +42,10 @@ extern QR_STATUS g_stQrStatus;
 extern "C" {
 // Creation goes on where a failed one stopped.
 i32 Qr_drvTdcrCreate(QR_DEV_INFO &dev);
-QR_ANSWER Qr_drvTdcrProc(QR_DEV_INFO &dev, dsp::LentPicture &picture, CODE_RESULT &code);
+QR_ANSWER Qr_drvTdcrProc(QR_DEV_INFO &dev, CODE_RESULT &code);
 
 i32 Qr_drvIdrCreate(QR_DEV_INFO &dev);
-QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, dsp::LentPicture &picture, CODE_RESULT &code);
+QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, CODE_RESULT &code);
 }
 
 namespace dsp {
@@ -57,7 +53,7 @@ namespace dsp {
 /** Not every board starts the module; a refusal is logged. */
 bool hasCodeReader();
 
-/** Writes a searched picture, while that is switched on. */
-void saveSearched(const u8 *luma, u32 width, u32 height);
+/** Writes the searched image, while that is switched on. */
+void saveSearched(const SAL_FRAME_BUF &image);
 
 } // namespace dsp

@@ -1,16 +1,13 @@
 // The sources of 2D-code recognition and the thread that searches them once a second.
 #include "analytics/qr_drv.h"
 
-#include <algorithm>
-#include <memory>
-
+#include "analytics/lent_picture.h"
 #include "analytics/qr_dev.h"
-#include "platform/clock.h"
 #include "platform/log.h"
-#include "platform/thread.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
+#include "vproc/shared_channel.h"
 
 LOG_SOURCE("DSP", "qr_drv");
 
@@ -18,56 +15,30 @@ QR_STATUS g_stQrStatus;
 
 namespace {
 
-constexpr u32 pollPause = 20; // milliseconds
-constexpr u32 searchPeriod = 1000;
+constexpr u32 searchPeriod = 1000; // milliseconds
+constexpr u32 cameras[QR_SRC_MAX] = {0, 2};
 
 QR_DEV_INFO g_stQrDevInfo[QR_DEV_MAX];
 std::atomic<u32> savesPictures;
 
-/** The middle of the camera's picture; on board 108 somewhat higher, where people hold things. */
-DUP_CROP_ATTR searchWindow(const VIDEO_MATRIX_INFO &source, const DFR_SIZE &size)
+/** How far above the middle people hold their codes. */
+u32 linesAbove(u32 source)
 {
-    DUP_CROP_ATTR window = dsp::middleOf(source, size.width, size.height);
-    if (SystemPrm_getDevBoardType() == 108)
-        window.y -= std::min(window.y, 142U);
-    return window;
-}
-
-i32 Qr_drvDupHandle(QR_DEV_INFO &dev, u32 source)
-{
-    VIDEO_MATRIX_INFO camera;
-    if (!dsp::readSource(camera))
-        return -1;
-    const DFR_SIZE &size = dev.size[source];
-    DUP_CROP_ATTR window;
-    if (source == QR_SRC_VISIBLE)
-        window = searchWindow(camera, size);
-    return dsp::openSlowChannel(dev.DupHandle[source], SYSTEM_MOD_ID_QR, source,
-                                {.width = size.width, .height = size.height}, window);
-}
-
-bool isDue(QR_DEV_INFO &dev)
-{
-    dsp::MutexGuard guard(dev.lock);
-    return dev.schedule.takeDue();
+    return source == QR_SRC_VISIBLE && SystemPrm_getDevBoardType() == 108 ? 142 : 0;
 }
 
 void search(QR_DEV_INFO &dev, u32 source)
 {
+    const u64 since = dev.since[source];
+    if (since == 0 || dsp::takeMiddle(cameras[source], since, dev.image, linesAbove(source)) != 0)
+        return;
     CODE_RESULT code = {};
-    QR_ANSWER answer;
-    {
-        dsp::LentPicture picture(dev.DupHandle[source], dev.frame);
-        if (!picture.isThere()) {
-            LOG_INFO("qr get frame err");
-            return;
-        }
-        answer = dev.proc(dev, picture, code);
-    }
+    const QR_ANSWER answer = dev.proc(dev, code);
     if (answer == QR_FAILED)
         return;
     g_stQrStatus.proce[source]++;
-    if (answer == QR_NO_CODE || !dev.running[source])
+    // A stop may have come meanwhile, and another start.
+    if (answer == QR_NO_CODE || dev.since[source] != since)
         return;
     DSP_CB_INFO info = {};
     info.channel = source;
@@ -77,39 +48,41 @@ void search(QR_DEV_INFO &dev, u32 source)
     g_stQrStatus.recCnt[source]++;
 }
 
+/** Milliseconds until the next search is due; 0 when it is. */
+u32 nextPause(QR_DEV_INFO &dev)
+{
+    dsp::MutexGuard guard(dev.lock);
+    const auto &[visible, usb] = dev.since;
+    return visible || usb ? dev.schedule.takeDue() : SAL_WAIT_FOREVER;
+}
+
 void *Qr_drvThrMain(void *arg)
 {
     auto &dev = *static_cast<QR_DEV_INFO *>(arg);
     ENTER_THREAD("Qr_drvThrMain");
-    for (;; SAL_msleep(pollPause)) {
-        if (!isDue(dev))
-            continue;
-        for (u32 source = 0; source < QR_SRC_MAX; source++)
-            if (dev.running[source])
-                search(dev, source);
+    for (u32 pause = 0; dev.thread.turn(pause);) {
+        pause = nextPause(dev);
+        for (u32 source = 0; pause == 0 && source < QR_SRC_MAX; source++)
+            search(dev, source);
     }
+    return nullptr;
 }
 
-/** What a source needs; the recogniser serves all. */
-i32 Qr_drvCreate(QR_DEV_INFO &dev, u32 source)
+/** The recogniser and its thread serve all sources. */
+i32 Qr_drvCreate(QR_DEV_INFO &dev)
 {
-    if (!dev.created) {
-        const bool usesEngine = BoardTypeParse_CheckIdr() == 1;
-        if ((usesEngine ? Qr_drvIdrCreate : Qr_drvTdcrCreate)(dev) != 0) {
-            LOG_ERROR("%s", usesEngine ? "id qr create failed!" : "tdcr qr create failed!");
-            return -1;
-        }
-        dev.proc = usesEngine ? Qr_drvIdrProc : Qr_drvTdcrProc;
-        dev.schedule.period = searchPeriod;
-        dev.created = 1;
-    }
-    if (!dev.thread &&
-        SAL_thrInheritCreate(&dev.thread, Qr_drvThrMain, dsp::middlePriority(), 0, &dev) != 0)
-        return -1;
-    if (Qr_drvDupHandle(dev, source) != 0) {
-        LOG_ERROR("dup hdl create failed!");
+    if (dev.created)
+        return 0;
+    const bool usesEngine = BoardTypeParse_CheckIdr() == 1;
+    if ((usesEngine ? Qr_drvIdrCreate : Qr_drvTdcrCreate)(dev) != 0) {
+        LOG_ERROR("%s", usesEngine ? "id qr create failed!" : "tdcr qr create failed!");
         return -1;
     }
+    dev.proc = usesEngine ? Qr_drvIdrProc : Qr_drvTdcrProc;
+    dev.schedule.period = searchPeriod;
+    if (dev.thread.start(Qr_drvThrMain, &dev, {.create = SAL_thrInheritCreate}) != 0)
+        return -1;
+    dev.created = 1;
     return 0;
 }
 
@@ -123,7 +96,7 @@ u32 sourceOf(u32 dev, const QR_PARAM *prm)
         LOG_ERROR("QR_SRC_MAX < srcCam %u", source);
     else if (!dsp::hasCodeReader())
         return QR_SRC_MAX;
-    else if (g_stQrDevInfo[dev].size[source].width == 0)
+    else if (source == QR_SRC_USB && SystemPrm_isDevSupportUsbCam() != 0)
         LOG_ERROR("the board does not search camera %u", source);
     else
         return source;
@@ -134,18 +107,11 @@ u32 sourceOf(u32 dev, const QR_PARAM *prm)
 
 i32 Qr_drvInit()
 {
-    const bool usesEngine = BoardTypeParse_CheckIdr() == 1;
-    g_stQrStatus = {};
-    g_stQrStatus.algoType = usesEngine;
+    g_stQrStatus.algoType = BoardTypeParse_CheckIdr() == 1;
     g_stQrStatus.proceFps = 1;
-    for (QR_DEV_INFO &dev : g_stQrDevInfo) {
-        std::construct_at(&dev);
-        dev.size[QR_SRC_VISIBLE] = usesEngine ? DFR_SIZE{1280, 1024} : DFR_SIZE{576, 576};
-        if (SystemPrm_isDevSupportUsbCam() == 0)
-            dev.size[QR_SRC_USB] = {1600, 1200};
-        if (SAL_mutexCreate(SAL_MUTEX_NORMAL, &dev.lock) != 0)
+    for (QR_DEV_INFO &dev : g_stQrDevInfo)
+        if (!dev.lock && SAL_mutexCreate(SAL_MUTEX_NORMAL, &dev.lock) != 0)
             return -1;
-    }
     return 0;
 }
 
@@ -156,17 +122,17 @@ i32 Qr_drvStart(u32 idx, const QR_PARAM *prm)
         return -1;
     QR_DEV_INFO &dev = g_stQrDevInfo[idx];
     dsp::MutexGuard guard(dev.lock);
-    if (Qr_drvCreate(dev, source) != 0) {
+    if (Qr_drvCreate(dev) != 0 || dsp::openSharedChannel(cameras[source], SYSTEM_MOD_ID_QR) != 0) {
         LOG_ERROR("Qr_drvCreate err !!!");
         return -1;
     }
     dev.schedule.restart();
-    if (dev.running[source]) {
+    if (dev.since[source])
         LOG_WARN("Qr is Running !!!");
-        return 0;
-    }
-    dev.running[source] = 1;
+    else
+        dev.since[source] = hd_gettime_us();
     g_stQrStatus.recog[source] = 1;
+    dev.thread.wake();
     return 0;
 }
 
@@ -177,8 +143,9 @@ i32 Qr_drvStop(u32 idx, const QR_PARAM *prm)
         return -1;
     QR_DEV_INFO &dev = g_stQrDevInfo[idx];
     dsp::MutexGuard guard(dev.lock);
-    dev.running[source] = 0;
+    dev.since[source] = 0;
     g_stQrStatus.recog[source] = 0;
+    dsp::leaveSharedChannel(cameras[source], SYSTEM_MOD_ID_QR);
     return 0;
 }
 
@@ -210,9 +177,10 @@ bool dsp::hasCodeReader()
     return false;
 }
 
-void dsp::saveSearched(const u8 *luma, u32 width, u32 height)
+void dsp::saveSearched(const SAL_FRAME_BUF &image)
 {
     static std::atomic<u32> saved;
+    const u32 stride = image.stride[0];
     if (savesPictures)
-        dsp::savePicture("qr", saved++, width, height, {luma, width * height});
+        savePicture("qr", saved++, stride, image.height, {image.virAddr[0], stride * image.height});
 }

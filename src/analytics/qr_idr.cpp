@@ -1,4 +1,4 @@
-// Reads codes with the face engine of the ID-card reader, from a picture of its own.
+// Reads codes with the face engine of the ID-card reader.
 #include "analytics/qr_dev.h"
 #include "platform/log.h"
 
@@ -16,27 +16,24 @@ i32 Qr_drvIdrCreate(QR_DEV_INFO &dev)
         LOG_ERROR("Dfr_drvCreateHal err!");
         return -1;
     }
-    SAL_FRAME_BUF &image = dev.idr.frame;
-    if (!image.virAddr[0] && DfrHal_PhyAllocBuf(&image, &engineSize, DFR_ALLOC_MEDIA) != 0) {
+    if (!dev.image.virAddr[0] &&
+        DfrHal_PhyAllocBuf(&dev.image, &engineSize, DFR_ALLOC_MEDIA) != 0) {
         LOG_ERROR("IDR DFR_ALLOC_COM error");
         return -1;
     }
+    dev.idr.frame = dev.image;
     return 0;
 }
 
-QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, dsp::LentPicture &, CODE_RESULT &code)
+QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, CODE_RESULT &code)
 {
     const auto [width, height] = engineSize;
     QR_IDR_BUFFER &buffer = dev.idr;
-    if (i32 result = dsp::copyMiddle(dev.frame, buffer.frame)) {
-        LOG_ERROR("Qr_drvScale failed %x", result);
-        return QR_FAILED;
-    }
     auto &found = buffer.result;
     found = {};
     DfrHalProcPrm request = {width, height, DFR_PROC_CODE, &buffer};
     DfrHal_Process(&request, DFR_HAL_TRY_FOREVER);
-    dsp::saveSearched(buffer.frame.virAddr[0], width, height);
+    dsp::saveSearched(dev.image);
     if (!found.isFound)
         return QR_NO_CODE;
     const auto &[first, second] = found.corners;

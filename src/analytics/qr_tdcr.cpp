@@ -1,10 +1,7 @@
-// Reads codes with the 2D-code library, from the picture where it lies.
-#include <algorithm>
-
+// Reads codes with the 2D-code library.
 #include "analytics/library_memory.h"
 #include "analytics/qr_dev.h"
 #include "platform/log.h"
-#include "platform/media_memory.h"
 
 LOG_SOURCE("DSP", "qr_drv");
 
@@ -16,6 +13,8 @@ struct QR_TDCL_CTX {
 static_assert(sizeof(QR_TDCL_CTX) == 84);
 
 namespace {
+
+constexpr u32 side = 576; // of the searched square
 
 i32 createLibrary(QR_TDCL_CTX &ctx, const ZORTDCL_SIZE &largest)
 {
@@ -49,10 +48,7 @@ i32 Qr_drvTdcrCreate(QR_DEV_INFO &dev)
         return -1;
     }
     QR_TDCL_CTX &ctx = *dev.qrInfo;
-    const auto &[visible, usb] = dev.size;
-    ZORTDCL_SIZE largest = {std::max(visible.width, usb.width),
-                            std::max(visible.height, usb.height), 1};
-    if (!ctx.handle && createLibrary(ctx, largest) != 0)
+    if (!ctx.handle && createLibrary(ctx, {side, side, 1}) != 0)
         return -1;
     if (!ctx.result.text)
         ctx.result.text = static_cast<char *>(SAL_memAlign(ZORTDCL_TEXT_MAX, alignment, "Qr"));
@@ -60,28 +56,24 @@ i32 Qr_drvTdcrCreate(QR_DEV_INFO &dev)
         LOG_ERROR("alloc out charater failed");
         return -1;
     }
-    return 0;
+    dev.image.width = dev.image.height = side;
+    return dev.image.virAddr[0] ? 0 : HAL_getVideotFrameBuff(&dev.image);
 }
 
-QR_ANSWER Qr_drvTdcrProc(QR_DEV_INFO &dev, dsp::LentPicture &picture, CODE_RESULT &code)
+QR_ANSWER Qr_drvTdcrProc(QR_DEV_INFO &dev, CODE_RESULT &code)
 {
     QR_TDCL_CTX &ctx = *dev.qrInfo;
-    const SAL_FRAME_BUF &frame = dev.frame;
-    const u32 bytes = frame.height * frame.stride[0];
-    u8 *luma = picture.map(bytes);
-    if (!luma)
-        return QR_FAILED;
-    HAL_memFlushCache(luma, bytes);
-    ctx.picture.width = frame.width;
-    ctx.picture.height = frame.height;
-    ctx.picture.stride = frame.stride[0];
-    ctx.picture.luma = luma;
+    const SAL_FRAME_BUF &image = dev.image;
+    ctx.picture.width = image.width;
+    ctx.picture.height = image.height;
+    ctx.picture.stride = image.stride[0];
+    ctx.picture.luma = image.virAddr[0];
     u32 length = 0;
     i32 result = ZORTDCL_Process(ctx.handle, 0, &ctx.picture, sizeof(ctx.picture), &ctx.result,
                                  sizeof(ctx.result), &length);
     if (result >= ZORTDCL_ERROR)
         LOG_ERROR("result %d", result);
-    dsp::saveSearched(luma, frame.stride[0], frame.height);
+    dsp::saveSearched(image);
     code = ctx.result;
     return result == ZORTDCL_OK ? QR_CODE : QR_NO_CODE;
 }

@@ -1,5 +1,5 @@
 // Passes at a steady pace, counted from a start. After a stall they follow at once until they have
-// caught up. For threads that look whether it is time; whoever uses it holds a lock.
+// caught up. For the threads of this folder, which rest in between; whoever uses it holds a lock.
 #pragma once
 
 #include "board/soc/memory.h"
@@ -20,13 +20,14 @@ struct Schedule {
         passes = 0;
     }
 
-    /** Counts the pass that is due. */
-    bool takeDue()
+    /** Milliseconds until the next pass; 0 when it is due, which counts it. */
+    u32 takeDue()
     {
-        if (now() <= startMs + u64{period} * passes)
-            return false;
+        const u64 due = startMs + u64{period} * passes, time = now();
+        if (time < due)
+            return due - time;
         passes++;
-        return true;
+        return 0;
     }
 };
 

@@ -2,9 +2,12 @@
 #include "capture/capt_geometry.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstdint>
 #include <cstdlib>
 #include <mutex>
 
+#include "board/soc/memory.h"
 #include "capture/capt_drv.h"
 #include "face/dfr_drv.h"
 #include "platform/align.h"
@@ -25,6 +28,9 @@ constexpr u32 cropRectangle = 1; // to the host a mode, in the crop block a bit 
 
 std::mutex matrixLock;
 VIDEO_MATRIX_INFO g_stVideoMatrixInfo[CAPT_DEV_TYPES];
+
+std::atomic<u32> viewChanges; // under way
+std::atomic<u64> lastViewChange;
 
 /** Only boards that scale their capture output have a window, and only on the visible camera. */
 bool hasWindow(u32 chan)
@@ -81,6 +87,27 @@ CAPT_RECT_SIZE dsp::deliveredSize(const VIDEO_MATRIX_INFO &source)
     if (BoardTypeParse_IsBindVprc() == 1)
         return {source.width, source.height};
     return {source.captWidth, source.captHeight};
+}
+
+u32 dsp::turnsToUpright(const VIDEO_MATRIX_INFO &source)
+{
+    return BoardTypeParse_IsBindVprc() == 1 ? 0 : source.rotation;
+}
+
+dsp::ViewChange::ViewChange()
+{
+    viewChanges++;
+}
+
+dsp::ViewChange::~ViewChange()
+{
+    lastViewChange = hd_gettime_us();
+    viewChanges--; // not before: nobody may find the last time without the new one
+}
+
+u64 dsp::viewSince()
+{
+    return viewChanges ? UINT64_MAX : lastViewChange.load();
 }
 
 i32 Capt_drvGetSrcPicInfo(VIDEO_MATRIX_INFO *info)

@@ -1,5 +1,5 @@
 // Size, rotation and crop window of the pictures that each camera delivers, for every consumer of
-// frames.
+// frames, and when the host has last changed what they show.
 #pragma once
 
 #include <cstddef>
@@ -72,5 +72,23 @@ inline bool isTurnedUpright(const VIDEO_MATRIX_INFO &source)
 {
     return source.rotation == 1 || source.rotation == 3;
 }
+
+/** Quarter turns that a picture of frame distribution still needs. */
+u32 turnsToUpright(const VIDEO_MATRIX_INFO &source);
+
+/** Held by whoever mirrors a camera's pictures or cuts another window out of them. */
+class ViewChange {
+public:
+    ViewChange();
+    ~ViewChange();
+    ViewChange(const ViewChange &) = delete;
+    ViewChange &operator=(const ViewChange &) = delete;
+};
+
+/**
+ * Since when (hd_gettime_us) the cameras' pictures have shown what they show now. Later than any
+ * picture while a change is under way.
+ */
+u64 viewSince();
 
 } // namespace dsp

@@ -3,14 +3,8 @@
 #include <algorithm>
 
 #include "platform/log.h"
-#include "system/capabilities.h"
 
 LOG_SOURCE("DSP_DISP", "disp_dup_drv");
-
-u32 dsp::turnsToUpright(const VIDEO_MATRIX_INFO &source)
-{
-    return BoardTypeParse_IsBindVprc() == 1 ? 0 : source.rotation;
-}
 
 SAL_CROP dsp::turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32 turns)
 {

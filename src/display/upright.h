@@ -9,9 +9,6 @@
 
 namespace dsp {
 
-/** Quarter turns that a delivered picture still needs. */
-u32 turnsToUpright(const VIDEO_MATRIX_INFO &source);
-
 /** Where a window in a picture of `size`, as far as it is inside, lies once that is turned. */
 SAL_CROP turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32 turns);
 

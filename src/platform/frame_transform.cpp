@@ -119,6 +119,24 @@ i32 turn(GFX_OP op, const u32 (&directions)[4], const SAL_FRAME_BUF *src, const 
 
 } // namespace
 
+SAL_FRAME_BUF dsp::partOf(const SAL_FRAME_BUF &frame, const SAL_CROP &part)
+{
+    const u32 pixelBytes = socFormatOf(frame.dataFormat) == SOC_FORMAT_ARGB ? 4 : 1;
+    // A chroma row serves two rows, a chroma pair two columns.
+    const u32 offsets[] = {part.top * frame.stride[0] + part.left * pixelBytes,
+                           part.top / 2 * frame.stride[1] + alignDown(part.left, 2)};
+    SAL_FRAME_BUF picture = frame;
+    picture.width = part.width;
+    picture.height = part.height;
+    picture.crop = {};
+    for (u32 plane : {0, 1}) {
+        picture.phyAddr[plane] += offsets[plane];
+        if (picture.virAddr[plane])
+            picture.virAddr[plane] += offsets[plane];
+    }
+    return picture;
+}
+
 i32 HAL_bufQuickCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
 {
     if (!areGiven(src, dst))
@@ -130,16 +148,9 @@ i32 HAL_bufQuickCopy(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)
     }
     u32 format = formatOf(*src, SOC_FORMAT_ARGB);
     const SAL_CROP &crop = src->crop;
-    Side from(crop.width ? crop.width : src->width, crop.height ? crop.height : src->height, format,
-              src->noFlush);
-    u32 pixelBytes = format == SOC_FORMAT_ARGB ? 4 : 1;
-    from.setPlane(0, src->phyAddr[0] + crop.top * src->stride[0] + crop.left * pixelBytes,
-                  src->stride[0]);
-    // A chroma row serves two rows, a chroma pair two columns.
-    from.setPlane(1, src->phyAddr[1] + crop.top / 2 * src->stride[1] + dsp::alignDown(crop.left, 2),
-                  src->stride[1]);
-    Side to(*dst, format);
-    return copyOrScale(from, to);
+    const SAL_CROP part = {crop.left, crop.top, crop.width ? crop.width : src->width,
+                           crop.height ? crop.height : src->height};
+    return copyOrScale(Side(dsp::partOf(*src, part), format), Side(*dst, format));
 }
 
 i32 HAL_bufQuickCopyNT(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst)

@@ -23,3 +23,10 @@ i32 HAL_bufQuickMirror(const SAL_FRAME_BUF *src, const SAL_FRAME_BUF *dst);
 /** Maps the source's pixels; the caller unmaps dst->virAddr[0]. */
 i32 HAL_bufFrameMap(const SAL_FRAME_BUF *src, SAL_FRAME_BUF *dst);
 }
+
+namespace dsp {
+
+/** A part of a frame as a picture of its own, for operations that know no crop. */
+SAL_FRAME_BUF partOf(const SAL_FRAME_BUF &frame, const SAL_CROP &part);
+
+} // namespace dsp

@@ -4,6 +4,7 @@
 #include "board/soc/capture.h"
 #include "board/soc/processing.h"
 #include "board/soc/video_decoder.h"
+#include "capture/capt_geometry.h"
 #include "capture/vi_isif.h"
 #include "platform/heap.h"
 #include "platform/log.h"
@@ -249,6 +250,7 @@ i32 Dup_halSetInMirror(DUP_HAL_MODULE *hal, u32 mode)
         LOG_ERROR("Dup Hal Module is NULL !!!");
         return -1;
     }
+    dsp::ViewChange change;
     if (Dup_halStopChn(hal, 0) != 0)
         LOG_ERROR("DUP chan %d stop failed!", 0);
     i32 ret = dsp::mirrorInput(hal->prm->chn[0].path, mode);

@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "board/soc/processing.h"
+#include "capture/capt_geometry.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
@@ -249,6 +250,7 @@ i32 Dup_halSetPhyInChnScaleandCrop(DUP_HAL_MODULE *hal, u32 ch, const DUP_CROP_A
     LOG_INFO("pstCropAttr->x %d y %d, pstCropAttr->width %d height %d ", crop->x, crop->y,
              crop->width, crop->height);
     SOC_PROCESSING_CROP window = toUnit(*crop, 4);
+    dsp::ViewChange change;
     i32 ret = resize(*hal, 0, crop->width, crop->height);
     if (ret == 0)
         ret = hd_videoproc_set(hal->prm->chn[0].path, SOC_PROCESSING_INPUT_CROP_PARAM, &window);

@@ -5,12 +5,15 @@
 
 #include "analytics/qr_dev.h"
 #include "analytics/qr_drv.h"
+#include "board/processing/control.h"
 #include "board/soc/analytics.h"
 #include "board/soc/isp.h"
 #include "dsp/capture.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/shared_path.h"
 #include "tests/support/wait.h"
+#include "vproc/shared_channel.h"
 
 namespace {
 
@@ -111,12 +114,14 @@ TEST_P(Codes, ArriveWithTextPlaceAndAngle)
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_CODE_RESULT).empty());
 
     EXPECT_EQ(TestHost::send(HOST_CMD_QR_STOP), 0);
-    EXPECT_TRUE(waitUntil([] { return lentPictures() == 0; }));
+    EXPECT_TRUE(waitUntil([] { return !sharedPath(); })) << "all pictures are back";
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Codes,
                          testing::Values(CodeBoard{108, 540, 818, 288, 288, 540, 370},
                                          CodeBoard{130, 540, 960, 288, 288, 540, 512},
+                                         CodeBoard{100, 540, 960, 288, 288, 540, 512},
+                                         CodeBoard{119, 540, 960, 288, 288, 540, 512},
                                          CodeBoard{103, 960, 540, 288, 288, 512, 540},
                                          CodeBoard{40, 960, 540, 640, 512, 160, 540}));
 
@@ -145,6 +150,25 @@ TEST(CodeRecognition, BothCamerasOfTheCardReaderAreSearched)
     EXPECT_FALSE(isInCodeMode());
 }
 
+TEST(CodeRecognition, ACodeThatIsGoneIsNotFoundAtTheNextStart)
+{
+    TestHost host(104);
+    ASSERT_EQ(host.start(), 0);
+    board::setCode({{ascii, 960, 540, 300}});
+    ASSERT_EQ(host.startCameras(), 0);
+    ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_JPEG), 0); // stays open for somebody else
+    ASSERT_EQ(TestHost::send(HOST_CMD_QR_START), 0);
+    TestHost::waitFor(STREAM_ELEMENT_CODE_RESULT);
+    ASSERT_EQ(TestHost::send(HOST_CMD_QR_STOP), 0);
+    EXPECT_TRUE(waitUntil([] { return board::makePictureAhead(*sharedPath()); }));
+    board::setCode({});
+    const u32 searched = g_stQrStatus.proce[QR_SRC_VISIBLE];
+    TestHost::takeEvents(STREAM_ELEMENT_CODE_RESULT);
+    ASSERT_EQ(TestHost::send(HOST_CMD_QR_START), 0);
+    EXPECT_TRUE(waitUntil([&] { return g_stQrStatus.proce[QR_SRC_VISIBLE] > searched + 1; }));
+    EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_CODE_RESULT).empty());
+}
+
 TEST(CodeRecognition, AStartThatFailsTakesNothingAndTheNextOneGoesOn)
 {
     TestHost host(103);
@@ -163,7 +187,7 @@ TEST(CodeRecognition, AStartThatFailsTakesNothingAndTheNextOneGoesOn)
     EXPECT_EQ(TestHost::send(HOST_CMD_QR_START), 0) << "again";
     EXPECT_EQ(board::callCount("ZORTDCL_Create"), 2U);
 
-    board::failNext("hd_common_mem_mmap");
+    board::failNext("hd_gfx_copy");
     board::failNext("ZORTDCL_Process", 1, ZORTDCL_ERROR);
     awaitSearches(QR_SRC_VISIBLE);
 }

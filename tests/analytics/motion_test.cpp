@@ -138,8 +138,12 @@ TEST(MotionDetection, WhatChangesWhileNobodyLooksIsNoMotion)
     TestHost host(plainBoard);
     ASSERT_EQ(host.start(), 0);
     holdStill();
+    Scene(16, 16).paint(0, 0, 8, 16, 235).show();
     ASSERT_EQ(host.startCameras(), 0);
     ASSERT_EQ(TestHost::send(HOST_CMD_MD_START), 0);
+    awaitPictures();
+
+    ASSERT_EQ(TestHost::send(HOST_CMD_CAPT_SET_MIRROR, 0, CAPT_MIRROR_PRM{0, 1}), 0);
     awaitPictures();
 
     ASSERT_EQ(TestHost::send(HOST_CMD_MD_STOP), 0);
@@ -153,6 +157,22 @@ TEST(MotionDetection, WhatChangesWhileNobodyLooksIsNoMotion)
     board::setSignal(0, board::Signal::Present);
     awaitPictures();
     EXPECT_TRUE(takeMotions().empty());
+}
+
+TEST(MotionDetection, StopsAtOnceWhenTheCameraIsDead)
+{
+    using Clock = std::chrono::steady_clock;
+    TestHost host(plainBoard);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    ASSERT_EQ(TestHost::send(HOST_CMD_MD_START), 0);
+    awaitPictures();
+    board::setSignal(0, board::Signal::Lost);
+    const u32 awaited = Mtd_drvGetDrvCtrl()->dev[0].runCnt + 2;
+    EXPECT_TRUE(waitUntil([&] { return Mtd_drvGetDrvCtrl()->dev[0].runCnt >= awaited; }));
+    const auto start = Clock::now();
+    EXPECT_EQ(TestHost::send(HOST_CMD_MD_STOP), 0);
+    EXPECT_LT(Clock::now() - start, std::chrono::milliseconds(500));
 }
 
 TEST(MotionDetection, AHostStopsItOrTheCameraFromInsideTheEvent)

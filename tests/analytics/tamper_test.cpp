@@ -1,9 +1,13 @@
 // A covered or turned camera, as a host hears of it.
 #include "analytics/cd_drv.h"
+#include "board/memory/control.h"
 #include "board/processing/control.h"
+#include "dsp/capture.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/shared_path.h"
 #include "tests/support/wait.h"
+#include "vproc/shared_channel.h"
 
 namespace {
 
@@ -40,9 +44,7 @@ void calmDown()
 /** What an out channel works on at the moment of a command still shows the time before. */
 void makePictureAhead()
 {
-    u32 path;
-    ASSERT_EQ(Dup_drvGetVprocPath(Cd_drvGetDrvCtrl()->dev[0].DupHandle, &path), 0);
-    EXPECT_TRUE(waitUntil([&] { return board::makePictureAhead(path); }));
+    EXPECT_TRUE(waitUntil([] { return board::makePictureAhead(*sharedPath()); }));
 }
 
 class Tamper : public testing::TestWithParam<u32> {};
@@ -120,11 +122,73 @@ TEST(TamperDetection, TheHostsOwnCommandsRaiseNoAlarm)
     ASSERT_EQ(watch(2, {960, 0, 960, 1080}), 0); // from the dark half to the bright one
     EXPECT_FALSE(isAlarmed());
 
+    ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_JPEG), 0); // so that it stays
     ASSERT_EQ(stop(), 0);
     makePictureAhead();
     Scene(16, 16).show();
     ASSERT_EQ(watch(2, {960, 0, 960, 1080}), 0);
     EXPECT_FALSE(isAlarmed());
+}
+
+TEST(TamperDetection, ACameraThatWakesUpInOtherLightRaisesNoAlarm)
+{
+    TestHost host(plainBoard);
+    ASSERT_EQ(host.start(), 0);
+    board::setTimeShown(false);
+    u8 luma = 220;
+    Scene(16, 16, luma).show();
+    ASSERT_EQ(host.startCameras(), 0);
+    ASSERT_EQ(watch(1), 0);
+    awaitPictures();
+    for (auto [sleep, wake] : {std::pair{HOST_CMD_SENSOR_STOP, HOST_CMD_SENSOR_START},
+                               {HOST_CMD_CAPT_STOP, HOST_CMD_CAPT_START}}) {
+        ASSERT_EQ(TestHost::send(sleep), 0);
+        // The last picture may still be on its way.
+        EXPECT_TRUE(waitUntil([] { return !dsp::SharedPicture(0).isThere(); }));
+        Scene(16, 16, luma -= 80).show();
+        board::advanceClock(1500);
+        ASSERT_EQ(TestHost::send(wake), 0);
+        EXPECT_FALSE(isAlarmed());
+    }
+    Scene(16, 16, luma -= 20).show();
+    EXPECT_FALSE(isAlarmed()) << "the host's level still holds";
+    Scene(16, 16, 235).show();
+    TestHost::waitFor(STREAM_ELEMENT_CD_RESULT);
+}
+
+TEST(TamperDetection, AMirroredPictureRaisesNoAlarm)
+{
+    TestHost host(plainBoard);
+    ASSERT_EQ(host.start(), 0);
+    board::setTimeShown(false);
+    Scene(16, 16).paint(0, 0, 8, 8, 235).paint(8, 0, 8, 8, 130).show();
+    ASSERT_EQ(host.startCameras(), 0);
+    ASSERT_EQ(watch(2), 0);
+    awaitPictures();
+    for (u32 mode : {1, 2, 3, 0}) {
+        ASSERT_EQ(TestHost::send(HOST_CMD_CAPT_SET_MIRROR, 0, CAPT_MIRROR_PRM{0, mode}), 0);
+        EXPECT_FALSE(isAlarmed()) << mode;
+    }
+}
+
+TEST(TamperDetection, ANewWindowOfTheCameraRaisesNoAlarm)
+{
+    TestHost host(121);
+    ASSERT_EQ(host.start(), 0);
+    board::setTimeShown(false);
+    Scene(16, 16).paint(0, 0, 8, 16, 235).show();
+    ASSERT_EQ(host.startCameras(), 0);
+    ASSERT_EQ(watch(2), 0);
+    awaitPictures();
+    u32 windows = board::calls("hd_videoproc_set").size();
+    for (u32 x : {960, 0}) {
+        ASSERT_EQ(
+            TestHost::send(HOST_CMD_CAPT_SET_VIDEO_PARAM, 0, CAPT_CROP_PRM{1, 0, x, 0, 960, 1080}),
+            0);
+        EXPECT_TRUE(waitUntil([&] { return board::calls("hd_videoproc_set").size() > windows; }));
+        windows = board::calls("hd_videoproc_set").size();
+        EXPECT_FALSE(isAlarmed()) << x;
+    }
 }
 
 TEST(TamperDetection, AStartThatFailsTakesNothingAndTheNextOneGoesOn)
@@ -154,12 +218,9 @@ TEST(TamperDetection, AStartThatFailsTakesNothingAndTheNextOneGoesOn)
     EXPECT_EQ(lentChannels(), channels + 1);
     EXPECT_EQ(board::callCount("ZORSCD_GetMemSize"), 2U);
 
-    board::failNext("hd_common_mem_munmap");
+    board::failNext("hd_gfx_scale");
     board::failNext("ZORSCD_Process", 1, 0);
     awaitPictures();
-
-    board::failNext("hd_videoproc_set"); // leaves the channel without pictures
-    EXPECT_EQ(watch(1, {0, 0, 960, 1080}), -1);
-    ASSERT_EQ(watch(1), 0);
-    awaitPictures();
+    EXPECT_EQ(stop(), 0);
+    EXPECT_TRUE(waitUntil([&] { return lentChannels() == channels; }));
 }

@@ -11,6 +11,7 @@
 #include "dsp/capture.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/shared_path.h"
 
 namespace {
 
@@ -97,7 +98,7 @@ TEST_P(Text, TheEngineGetsTheMiddleOfThePictureUpright)
     TestHost host(GetParam());
     ASSERT_EQ(host.start(), 0);
     board::setTimeShown(false);
-    const u32 width = GetParam() == 108 ? 1080 : 1920, height = 3000 - width;
+    const u32 width = GetParam() == 103 ? 1920 : 1080, height = 3000 - width;
     const u32 x = (width - OCR_SIDE) / 2, y = (height - OCR_SIDE) / 2;
     Scene(width, height, dark)
         .paint(x, y, OCR_SIDE, OCR_SIDE, bright)
@@ -113,11 +114,11 @@ TEST_P(Text, TheEngineGetsTheMiddleOfThePictureUpright)
     // The framework's end neither keeps the thread nor a picture.
     EXPECT_EQ(OcrHal_DeinitEng(), 0);
     EXPECT_EQ(Ocr_CmdStop(0, nullptr), 0);
-    EXPECT_TRUE(waitUntil([] { return lentPictures() == 0; }));
+    EXPECT_TRUE(waitUntil([] { return !sharedPath(); })) << "all pictures are back";
     EXPECT_FALSE(std::filesystem::exists(resultPath(0))) << "there was no text";
 }
 
-INSTANTIATE_TEST_SUITE_P(Boards, Text, testing::Values(108, 103));
+INSTANTIATE_TEST_SUITE_P(Boards, Text, testing::Values(108, 119, 103));
 
 TEST(TextRecognition, ReadsThePicturesOfTheUsbCameraToo)
 {

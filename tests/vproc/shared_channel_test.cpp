@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 #include <optional>
+#include <set>
 #include <thread>
 
 #include "board/processing/control.h"
@@ -40,18 +41,20 @@ TEST_F(SharedChannel, GivesAllWhoWaitTheSameWholePicture)
     take(pictures[0]); // the camera runs
     const u64 now = hd_gettime_us();
     std::array<std::thread, users> threads;
+    board::setSignal(0, board::Signal::Lost); // until all wait
     for (u32 i = 0; i < users; i++)
         threads[i] = std::thread([&, i] { take(pictures[i], now); });
+    board::setSignal(0, board::Signal::Present);
     for (std::thread &thread : threads)
         thread.join();
-    u32 shared = 0;
+    std::set<u64> taken;
     for (const auto &picture : pictures) {
         EXPECT_EQ(picture->frame().width, 1920U);
         EXPECT_EQ(picture->frame().height, 1080U);
         EXPECT_TRUE(showsItsTime(picture->frame()));
-        shared += picture->frame().frameCount == pictures[0]->frame().frameCount;
+        taken.insert(picture->frame().frameCount);
     }
-    EXPECT_GT(shared, 1U);
+    EXPECT_LT(taken.size(), users / 2);
 }
 
 TEST_F(SharedChannel, PassesOverPicturesFromBefore)
