@@ -70,6 +70,7 @@ void FrameDecoder::fillUp(u32 length)
 void FrameDecoder::restart()
 {
     codec.clearReq = 1;
+    codec.hasMore = 0;
     codec.outLen = taken_ = 0;
 }
 
