@@ -101,7 +101,7 @@ struct AUDIO_UPLINE_CHN {
 
     // For the status tables; times are averages in milliseconds.
     std::atomic<u32> aecProcTime;
-    std::atomic<u32> bypassAec; // 1: something plays, and its echo is cancelled
+    std::atomic<u32> bypassAec; // 1: the speaker is open, and its echo is cancelled
     std::atomic<u32> getAudFrmTime;
     std::atomic<u32> captAudThrTime;
     std::atomic<u32> dupAudThrTime;
@@ -196,7 +196,7 @@ struct AUDIO_DNLINE_CHN {
     AUDIO_DUMP dumpRtBroadcast;
     std::atomic<u32> aoCtrlOff; // 1: the output stays open without sound
 
-    std::atomic<u32> curSource; // AUDIO_CUR_SOURCE; the capture threads cancel its echo
+    std::atomic<u32> curSource; // AUDIO_CUR_SOURCE
     std::atomic<u32> aoChan;    // the output of the last block
 
     AUDIO_RING ring;

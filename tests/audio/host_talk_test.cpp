@@ -153,6 +153,36 @@ TEST(HostStream, CarriesTheVisitorAndThenTheStation)
     EXPECT_LT(test::strength(later, visitor, talkRate), 80);
 }
 
+TEST(HostStream, CarriesNoneOfTheRingsThatEndOrAreStopped)
+{
+    TestHost host(123);
+    host.para.streamAudType = AUDIO_ENC_TYPE_G711A;
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    board::appendSound(board::SoundInput::Microphone, {}); // a silent room
+    ENCODER_PARAM stream = {};
+    stream.streamType = ENCODER_STREAM_AUDIO;
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0, stream), 0);
+    auto hear = [&](u32 length) {
+        const u32 start = host.para.netPool[0][0].wIdx;
+        EXPECT_TRUE(waitUntil([&] { return host.live(0, 0, start).size() > length; }));
+    };
+    const std::vector<i16> clip = test::tone(resident, talkRate, talkRate);
+    for (bool isStopped : {false, true}) {
+        ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, test::rawClip(clip, talkRate)), 0);
+        hear(talkRate / 2);
+        if (isStopped) {
+            EXPECT_EQ(host.send(HOST_CMD_STOP_AUDIO_PLAY_BACK, 0), 0);
+        }
+        hear(2 * talkRate);
+    }
+    const std::vector<i16> samples =
+        decodeTalk(AUDIO_ENC_TYPE_G711A,
+                   joinPackets(test::streamReader().readRtpSound(host.live(0, 0)), false));
+    const auto [least, most] = std::ranges::minmax(samples);
+    EXPECT_LT(most - least, 200);
+}
+
 TEST(HostTalkFailure, IsToldOnceAndThenTalkGoesOn)
 {
     TestHost host(123);
