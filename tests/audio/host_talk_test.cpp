@@ -7,6 +7,7 @@
 #include "dsp/audio.h"
 #include "dsp/encode.h"
 #include "tests/audio/talk_ring.h"
+#include "tests/support/log.h"
 #include "tests/support/sound.h"
 #include "tests/support/stream_reader.h"
 #include "tests/support/test_host.h"
@@ -120,6 +121,33 @@ TEST(HostLoop, DoesNotHoldUpTalkWhenItsOutputPlaysAnotherInput)
     EXPECT_EQ(hearTalk(host.para.talkBackPool, bytes).size(), bytes);
 }
 
+TEST(HostLoop, MovesToTheOutputThatWasAskedForLast)
+{
+    TestHost host(123);
+    host.para.audioAttr.chnCnt = 2;
+    ASSERT_EQ(host.start(), 0);
+    speak(board::SoundInput::Microphone, visitor);
+    auto loop = [&](u32 input, u32 output, u32 enable) {
+        return host.send(HOST_CMD_SET_AUDIO_LOOPBACK, input, AUDIO_LOOPBACK_PRM{enable, output});
+    };
+    auto isHeard = [](u32 output) {
+        const std::vector<i16> sound = played(output);
+        return test::strength(sound, visitor, deviceRate) > 2000 &&
+               test::unsteadiness(sound, visitor, deviceRate) < 0.1;
+    };
+    EXPECT_EQ(loop(0, 0, 1), 0);
+    EXPECT_EQ(loop(0, 1, 1), 0);
+    EXPECT_TRUE(isHeard(1));
+    EXPECT_EQ(loop(0, 0, 0), 0) << "of the old one, late";
+    EXPECT_TRUE(isHeard(1));
+
+    // A late stop does not concern another input either.
+    speak(board::SoundInput::Line, visitor);
+    EXPECT_EQ(loop(1, 1, 1), 0);
+    EXPECT_EQ(loop(0, 1, 0), 0);
+    EXPECT_TRUE(isHeard(1));
+}
+
 TEST(HostStream, CarriesTheVisitorAndThenTheStation)
 {
     TestHost host(123);
@@ -181,6 +209,18 @@ TEST(HostStream, CarriesNoneOfTheRingsThatEndOrAreStopped)
                    joinPackets(test::streamReader().readRtpSound(host.live(0, 0)), false));
     const auto [least, most] = std::ranges::minmax(samples);
     EXPECT_LT(most - least, 200);
+}
+
+TEST(HostStream, CarriesNoStationWhereThereIsNone)
+{
+    TestHost host(127);
+    host.para.audioAttr.chnCnt = 2;
+    host.para.encChnCnt = 0;
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, 0, on), 0);
+    SAL_msleep(500);
+    EXPECT_EQ(test::logged("SystemPrm_writeToNetPool"), 0U);
+    EXPECT_EQ(test::logged("there is no stream"), 1U);
 }
 
 TEST(HostTalkFailure, IsToldOnceAndThenTalkGoesOn)
