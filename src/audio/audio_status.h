@@ -182,6 +182,8 @@ struct AUDIO_STREAM_SOUND {
     u32 enType; // AUDIO_ENC_TYPE of all bytes below
     u32 sampleRate;
     u32 isNew; // 1: they begin a stream; cleared by the playback thread, whose decoder begins anew
+    u32 isRefused; // 1: the stream has a codec that is not played, and this was told
+    u32 lastTime;  // when the last of them came, in milliseconds
     u32 fill;
     u8 data[2048];
 
@@ -243,6 +245,12 @@ AUDIO_DRV_STATUS *Audio_getDrvStatus();
 }
 
 namespace dsp {
+
+/** The rate of what a host sends as talk or in a stream; there AAC can tell another one. */
+constexpr u32 audioTalkRate(u32 enType)
+{
+    return enType == AUDIO_ENC_TYPE_G722 ? AUDIO_DEVICE_RATE : AUDIO_TALK_RATE;
+}
 
 /** Bytes of a frame, one channel. */
 constexpr u32 audioFrameBytes(u32 sampleRate)

@@ -8,6 +8,7 @@
 #include "audio/stream_sound.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
+#include "tests/support/log.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -174,11 +175,16 @@ TEST(DecodePreview, RefusesWhatHasNoRoomAndDropsOldSound)
     EXPECT_EQ(sound.enType, AUDIO_ENC_TYPE_G711A);
     EXPECT_EQ(send(0x7111, 1), 2);
     EXPECT_EQ(sound.fill, 2048U);
-    EXPECT_EQ(send(0x1234, 100), 0);
+    EXPECT_EQ(send(0x7110, 100), 0);
     EXPECT_EQ(sound.enType, AUDIO_ENC_TYPE_G711U);
     EXPECT_EQ(sound.fill, 100U);
-    EXPECT_EQ(Audio_drvDecPreviewStop(0), 0);
-    EXPECT_EQ(sound.fill, 0U);
+    for (u32 streams = 1; streams <= 2; streams++) { // told once for each
+        EXPECT_EQ(send(0x1234, 100), -1);
+        EXPECT_EQ(send(0x1234, 100), -1);
+        EXPECT_EQ(test::logged("enType error: 1234"), streams);
+        EXPECT_EQ(Audio_drvDecPreviewStop(0), 0);
+        EXPECT_EQ(sound.fill, 0U);
+    }
     EXPECT_EQ(Audio_drvTBDataExchange(2, nullptr), -1);
 
     // Talk-back waits for its end.

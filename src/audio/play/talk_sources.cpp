@@ -1,5 +1,6 @@
 #include "audio/play/talk_sources.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -8,12 +9,14 @@
 #include "platform/align.h"
 #include "platform/log.h"
 #include "system/rings.h"
+#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
 constexpr u32 unitLen = 2 * TALKBACK_FRAME_SIZE; // of coded talk: 40 ms of G.711
+constexpr u32 endTime = 100;   // milliseconds without new sound, behind which a stream may be over
 constexpr u32 loopReserve = 2; // frames that stay in the ring: the next one may come late
 
 /** Of the playback thread: a decoder, and the unit that it works on. */
@@ -26,24 +29,29 @@ struct Talk {
 Talk streamTalk[AUDIO_CHN_MAX];
 Talk sdkTalk[AUDIO_CHN_MAX];
 
-/** Hands out what is left of the last unit, frame by frame, then asks for the next one. */
+/**
+ * Hands out what is left of the last unit, frame by frame, then asks for the next one: readUnit
+ * answers its length, or 0 for none.
+ */
 template <typename ReadUnit>
 i32 getTalk(u32 chan, Talk &talk, void **data, u32 *len, u32 *sampleRate, ReadUnit readUnit)
 {
-    while (!(*data = talk.decoder.take(dsp::audioFrameBytes(talk.sampleRate))))
-        if (!readUnit() ||
-            !talk.decoder.decode(chan, talk.enType, talk.unit, unitLen, talk.sampleRate))
+    while (!(*data = talk.decoder.take(dsp::audioFrameBytes(talk.sampleRate)))) {
+        const u32 length = readUnit();
+        if (length == 0 ||
+            !talk.decoder.decode(chan, talk.enType, talk.unit, length, talk.sampleRate))
             return -1;
+    }
     *len = dsp::audioFrameBytes(talk.sampleRate);
     *sampleRate = talk.sampleRate;
     return 0;
 }
 
-void saveUnit(AUDIO_DUMP &dump, const Talk &talk, const char *source, u32 chan)
+void saveUnit(AUDIO_DUMP &dump, const Talk &talk, u32 length, const char *source, u32 chan)
 {
     if (!dump.enable)
         return;
-    dsp::dumpAudio(dump, talk.unit, unitLen, "Audio_DownLine_%s_Chn%d.stream", source, chan);
+    dsp::dumpAudio(dump, talk.unit, length, "Audio_DownLine_%s_Chn%d.stream", source, chan);
     dump.count++;
 }
 
@@ -62,7 +70,6 @@ u32 waitingFrames(const AUDIO_LOOP_RING &ring)
 
 bool dsp::createTalkSources(u32 chan)
 {
-    sdkTalk[chan].sampleRate = AUDIO_TALK_RATE;
     g_stAudioDrvStatus.dnLine[chan].stAudTbDn.sampleRate = AUDIO_TALK_RATE;
     return sdkTalk[chan].decoder.create("AudioSdkTB", false) &&
            streamTalk[chan].decoder.create("AudTalkBack", false);
@@ -80,19 +87,29 @@ i32 Audio_drvGetTBData(u32 chan, void **data, u32 *len, u32 *sampleRate)
         if (std::exchange(sound.isNew, 0))
             talk.decoder.restart();
     }
-    return getTalk(chan, talk, data, len, sampleRate, [&] {
+    bool isOver = false;
+    auto readUnit = [&] {
+        u32 length;
         {
             std::lock_guard guard(sound.lock);
-            if (sound.fill < unitLen)
-                return false;
+            isOver = SysHal_drvGettime() - sound.lastTime >= endTime;
+            length = std::min(sound.fill, unitLen);
+            if (length == 0 || (length < unitLen && !isOver))
+                return 0U;
             talk.enType = sound.enType;
             talk.sampleRate = sound.sampleRate;
-            memcpy(talk.unit, sound.data, unitLen);
-            dropOldest(sound, unitLen);
+            memcpy(talk.unit, sound.data, length);
+            dropOldest(sound, length);
         }
-        saveUnit(line.dumpStream, talk, "AudTB", chan);
-        return true;
-    });
+        saveUnit(line.dumpStream, talk, length, "AudTB", chan);
+        return length;
+    };
+    if (getTalk(chan, talk, data, len, sampleRate, readUnit) == 0)
+        return 0;
+    if (!isOver)
+        return -1;
+    talk.decoder.fillUp(dsp::audioFrameBytes(talk.sampleRate));
+    return getTalk(chan, talk, data, len, sampleRate, readUnit);
 }
 
 i32 Audio_drvGiveUpTBData(u32 chan)
@@ -115,10 +132,11 @@ i32 Audio_drvGetSDKData(u32 chan, void **data, u32 *len, u32 *sampleRate)
     return getTalk(chan, talk, data, len, sampleRate, [&] {
         u32 length;
         if (SystemPrm_readTalkBackPool(chan, talk.unit, &length) != 0)
-            return false;
+            return 0U;
         talk.enType = line.sdkTbEnType;
-        saveUnit(line.dumpStream, talk, "SdkTB", chan);
-        return true;
+        talk.sampleRate = dsp::audioTalkRate(talk.enType);
+        saveUnit(line.dumpStream, talk, length, "SdkTB", chan);
+        return length;
     });
 }
 
