@@ -221,6 +221,7 @@ struct AUDIO_AMER_CHN {
     std::atomic<u32> subVolume;
     std::atomic<u32> priority[AUDIO_MIX_SOURCE_CNT];
     u32 curIdx; // the input that the playback thread is filling: 0 or 1
+    u32 heard;  // in its last mix: a bit for each AUDIO_MIX_SOURCE
 };
 
 struct AUDIO_DRV_STATUS {

@@ -1,11 +1,13 @@
 // Talk as a host has it: by its commands and rings alone.
 #include <gtest/gtest.h>
 
+#include "audio/play/output.h"
 #include "audio/signal/audio_volume.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
 #include "dsp/audio.h"
 #include "dsp/encode.h"
+#include "system/soc_start.h"
 #include "tests/audio/talk_ring.h"
 #include "tests/support/log.h"
 #include "tests/support/sound.h"
@@ -77,6 +79,31 @@ TEST_P(HostTalk, GoesBothWaysWithoutGapOrEcho)
     EXPECT_LT(echo, 80);
 }
 INSTANTIATE_TEST_SUITE_P(, HostTalk, testing::Values(AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_AAC));
+
+TEST(HostTalkAlone, IsLiveAgainAfterAPauseOfItsSender)
+{
+    constexpr u32 frameTime = 20;
+    TestHost host(123);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    TALKBACK_POOL &pool = host.para.talkBackPool;
+    auto delay = [&] {
+        const u32 reader = std::atomic_ref(pool.DspRIdx);
+        return (pool.HostWIdx + TALKBACK_FRAME_CNT - reader) % TALKBACK_FRAME_CNT * frameTime +
+               dsp::soundAhead(0);
+    };
+    const u32 start = SysHal_drvGettime();
+    u32 sent = 0;
+    auto talkOn = [&] { // all that was said until now
+        for (; sent * frameTime < SysHal_drvGettime() - start; sent++)
+            std::atomic_ref(pool.HostWIdx) = (pool.HostWIdx + 1) % TALKBACK_FRAME_CNT;
+        return delay();
+    };
+    EXPECT_TRUE(waitUntil([&] { return talkOn() > 0 && sent > 20; }));
+    SAL_msleep(500);
+    EXPECT_GT(talkOn(), 400U);
+    EXPECT_TRUE(waitUntil([&] { return talkOn() < 100; }));
+}
 
 TEST(HostBridge, JoinsDoorAndStationWhileTalkGoesOn)
 {

@@ -164,6 +164,31 @@ TEST(PlaySources, StayLiveUnderOneThatIsSilent)
     EXPECT_EQ(host.next(), host.expected());
 }
 
+TEST(PlaySources, CatchUpWithTalkThatHasPiledUp)
+{
+    LiveBoard host;
+    auto isLive = [&] {
+        host.feed();
+        board::advanceClock(40);
+        return host.next() == host.expected();
+    };
+    for (LiveBoard::Source source : {LiveBoard::TALKBACK, LiveBoard::LOOPBACK}) {
+        host.set(source, true);
+        for (u32 i = 0; i < 10; i++)
+            isLive();
+        EXPECT_TRUE(isLive()) << source;
+        for (u32 i = 0; i < 10; i++) // who sends was held up
+            host.feed();
+        for (u32 i = 0; i < 20; i++)
+            EXPECT_FALSE(isLive()) << source;
+        for (u32 i = 0; i < 10; i++)
+            isLive();
+        for (u32 i = 0; i < 50; i++)
+            EXPECT_TRUE(isLive()) << source;
+        host.set(source, false);
+    }
+}
+
 TEST(PlaySources, AreMixedByTheHostsPriorities)
 {
     LiveBoard host;

@@ -1,5 +1,6 @@
 #include "audio/play/output.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -18,6 +19,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 constexpr u32 idleTime = 600; // milliseconds
+constexpr u32 frameTime = 1000 / AUDIO_FRAMES_PER_SECOND;
 constexpr u32 frameLen = dsp::audioFrameBytes(AUDIO_DEVICE_RATE);
 
 using Frame = i16[frameLen / sizeof(i16)];
@@ -34,8 +36,14 @@ struct Player {
     AUDIO_RESAMPLE_HNDL resampler; // for what the fixed instance does not take
     bool isOpen[AUDIO_CHN_MAX];    // by output, as the next
     u32 lastTime[AUDIO_CHN_MAX];
+    u32 endTime[AUDIO_CHN_MAX]; // when it will have played all
 };
 Player players[AUDIO_CHN_MAX];
+
+u32 timeLeft(u32 endTime, u32 now)
+{
+    return std::max(i32(endTime - now), 0);
+}
 
 bool openOutput(u32 chan, u32 index)
 {
@@ -153,9 +161,16 @@ i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len)
         LOG_DEBUG("<AoChn: %d> Audio send frame Interval time: %u", output,
                   now - player.lastTime[output]);
         player.lastTime[output] = now;
+        player.endTime[output] = now + timeLeft(player.endTime[output], now) + frameTime;
         *len -= length;
     }
     return 0;
+}
+
+u32 dsp::soundAhead(u32 chan)
+{
+    const u32 output = g_stAudioDrvStatus.dnLine[chan].aoChan;
+    return timeLeft(players[chan].endTime[output], SysHal_drvGettime());
 }
 
 void dsp::closeIdleOutputs(u32 chan)

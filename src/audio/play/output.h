@@ -14,6 +14,9 @@ i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len);
 
 namespace dsp {
 
+/** For how many milliseconds the channel's last output has sound to play. */
+u32 soundAhead(u32 chan);
+
 /** Closes the outputs on which the channel has not played for a while. */
 void closeIdleOutputs(u32 chan);
 

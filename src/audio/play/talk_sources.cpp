@@ -5,7 +5,9 @@
 #include <utility>
 
 #include "audio/audio_status.h"
+#include "audio/play/backlog.h"
 #include "audio/play/frame_decoder.h"
+#include "audio/play/output.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "system/rings.h"
@@ -16,6 +18,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 constexpr u32 unitLen = 2 * TALKBACK_FRAME_SIZE; // of coded talk: 40 ms of G.711
+constexpr u32 frameTime = 1000 / AUDIO_FRAMES_PER_SECOND;
 constexpr u32 endTime = 100;   // milliseconds without new sound, behind which a stream may be over
 constexpr u32 loopReserve = 2; // frames that stay in the ring: the next one may come late
 
@@ -27,7 +30,16 @@ struct Talk {
     u8 unit[unitLen];
 };
 Talk streamTalk[AUDIO_CHN_MAX];
-Talk sdkTalk[AUDIO_CHN_MAX];
+
+/** From the host's ring, with what it takes to reckon how long a unit sounds. */
+struct SdkTalk : Talk {
+    u32 units;
+    u32 frames;
+    dsp::Backlog backlog;
+};
+SdkTalk sdkTalk[AUDIO_CHN_MAX];
+
+dsp::Backlog loopBacklogs[AUDIO_CHN_MAX];
 
 /**
  * Hands out what is left of the last unit, frame by frame, then asks for the next one: readUnit
@@ -59,6 +71,13 @@ void dropOldest(AUDIO_STREAM_SOUND &sound, u32 length)
 {
     sound.fill -= length;
     memmove(sound.data, sound.data + length, sound.fill);
+}
+
+/** How long the output still plays, unless it does so for a sound that is mixed with this one. */
+u32 outputBacklog(u32 chan, AUDIO_MIX_SOURCE source)
+{
+    const AUDIO_AMER_CHN &mixer = g_stAudioDrvStatus.stAmer[chan];
+    return mixer.bEnable && mixer.heard & ~(1U << source) ? 0 : dsp::soundAhead(chan);
 }
 
 u32 waitingFrames(const AUDIO_LOOP_RING &ring)
@@ -126,24 +145,38 @@ i32 Audio_drvGiveUpTBData(u32 chan)
 i32 Audio_drvGetSDKData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
     AUDIO_DNLINE_CHN &line = g_stAudioDrvStatus.dnLine[chan];
-    Talk &talk = sdkTalk[chan];
-    if (line.sdkTbIsNew.exchange(0))
+    SdkTalk &talk = sdkTalk[chan];
+    if (line.sdkTbIsNew.exchange(0)) {
         talk.decoder.restart();
-    return getTalk(chan, talk, data, len, sampleRate, [&] {
+        talk.backlog = {};
+        talk.units = talk.frames = 0;
+    }
+    const u32 waitingUnits = SystemPrm_countTalkBackPool();
+    talk.backlog.look(outputBacklog(chan, AUDIO_MIX_TALKBACK) +
+                      (talk.units ? waitingUnits * talk.frames * frameTime / talk.units : 0));
+    auto readUnit = [&] {
         u32 length;
         if (SystemPrm_readTalkBackPool(chan, talk.unit, &length) != 0)
             return 0U;
         talk.enType = line.sdkTbEnType;
         talk.sampleRate = dsp::audioTalkRate(talk.enType);
         saveUnit(line.dumpStream, talk, length, "SdkTB", chan);
+        talk.units++;
         return length;
-    });
+    };
+    while (getTalk(chan, talk, data, len, sampleRate, readUnit) == 0) {
+        talk.frames++;
+        if (!talk.backlog.dropsFrame())
+            return 0;
+    }
+    return -1;
 }
 
 i32 Audio_drvGiveUpSDKData(u32 chan)
 {
-    Talk &talk = sdkTalk[chan];
+    SdkTalk &talk = sdkTalk[chan];
     talk.decoder.restart();
+    talk.backlog.giveUp(dsp::soundAhead(chan));
     u32 length;
     while (SystemPrm_readTalkBackPool(chan, talk.unit, &length) == 0)
         LOG_DEBUG("Audio SDK Giveup Data len:%d", length);
@@ -159,18 +192,26 @@ i32 Audio_drvGetLoopBackData(u32 chan, void **data, u32 *len, u32 *sampleRate)
     *sampleRate = g_stAudioDrvStatus.procPrm[source].upRate;
     *len = dsp::audioFrameBytes(*sampleRate);
 
+    dsp::Backlog &backlog = loopBacklogs[chan];
+    const u32 ahead = outputBacklog(chan, AUDIO_MIX_LOOPBACK);
+
     std::lock_guard guard(ring.lock);
-    if (waitingFrames(ring) <= loopReserve)
-        return -1;
-    *data = ring.slot[ring.rIdx]; // which its writer spares until the next call
-    ring.rIdx = (ring.rIdx + 1) % ring.slotCnt;
-    return 0;
+    const u32 waiting = waitingFrames(ring);
+    backlog.look(ahead + (waiting > loopReserve ? (waiting - loopReserve) * frameTime : 0));
+    while (waitingFrames(ring) > loopReserve) {
+        *data = ring.slot[ring.rIdx]; // which its writer spares until the next call
+        ring.rIdx = (ring.rIdx + 1) % ring.slotCnt;
+        if (!backlog.dropsFrame())
+            return 0;
+    }
+    return -1;
 }
 
 i32 Audio_drvGiveUpLoopBackData(u32 chan)
 {
     const u32 source = g_stAudioDrvStatus.dnLine[chan].loopSrc;
     AUDIO_LOOP_RING &ring = g_stAudioDrvStatus.upLine[source].loopRing;
+    loopBacklogs[chan].giveUp(dsp::soundAhead(chan));
     std::lock_guard guard(ring.lock);
     if (waitingFrames(ring) > loopReserve)
         ring.rIdx = (ring.wIdx + ring.slotCnt - loopReserve) % ring.slotCnt;
