@@ -1,6 +1,9 @@
 // What the host's commands leave behind for the threads, and what they refuse.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "audio/audio_control.h"
 #include "audio/audio_status.h"
 #include "audio/audio_tsk.h"
@@ -8,6 +11,7 @@
 #include "audio/stream_sound.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
+#include "platform/clock.h"
 #include "tests/support/log.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
@@ -73,6 +77,36 @@ TEST(AudioStart, LeavesOutWhatTheHostDoesNotWant)
     EXPECT_EQ(board::callCount("hd_audioout_open"), 0U);
     EXPECT_EQ(ring(0), -1);
     EXPECT_EQ(Audio_drvDecPreviewStart(0), 0) << "its pictures are shown all the same";
+}
+
+TEST(AudioThreads, RestUntilTheyAreNeeded)
+{
+    TestHost host(108);
+    host.para.audioAttr.chnCnt = 2;
+    ASSERT_EQ(host.start(), 0);
+    auto countWakeUps = [] {
+        u32 sum = 0;
+        for (const auto &task : std::filesystem::directory_iterator("/proc/self/task")) {
+            std::ifstream file(task.path() / "status");
+            std::string line, name;
+            std::getline(file, name);
+            while (std::getline(file, line) && !line.starts_with("voluntary_ctxt_switches"))
+                continue;
+            if (name.find("DSP_Audio") != name.npos)
+                sum += std::stoul(line.substr(line.find('\t')));
+        }
+        return sum;
+    };
+    auto isQuiet = [&] {
+        const u32 start = countWakeUps();
+        SAL_msleep(500);
+        return countWakeUps() < start + 5;
+    };
+    EXPECT_TRUE(waitUntil(isQuiet));
+    EXPECT_EQ(ring(1), 0);
+    EXPECT_EQ(host.waitFor(STREAM_ELEMENT_AUDIO_PLAY_END).as<AUDIO_PLAY_END_INFO>().playEnd, 1U);
+    EXPECT_TRUE(waitUntil(isQuiet)) << "when the output is closed";
+    EXPECT_EQ(status.dnLine[1].curSource, AUDIO_CUR_NONE);
 }
 
 TEST(AudioCommands, NeedTheirRecordAndAChannel)

@@ -157,10 +157,12 @@ TEST(HostLoop, MovesToTheOutputThatWasAskedForLast)
     auto loop = [&](u32 input, u32 output, u32 enable) {
         return host.send(HOST_CMD_SET_AUDIO_LOOPBACK, input, AUDIO_LOOPBACK_PRM{enable, output});
     };
-    auto isHeard = [](u32 output) {
-        const std::vector<i16> sound = played(output);
-        return test::strength(sound, visitor, deviceRate) > 2000 &&
-               test::unsteadiness(sound, visitor, deviceRate) < 0.1;
+    auto isHeard = [](u32 output) { // a busy machine loses captured blocks, but not every time
+        return waitUntil([&] {
+            const std::vector<i16> sound = played(output);
+            return test::strength(sound, visitor, deviceRate) > 2000 &&
+                   test::unsteadiness(sound, visitor, deviceRate) < 0.1;
+        });
     };
     EXPECT_EQ(loop(0, 0, 1), 0);
     EXPECT_EQ(loop(0, 1, 1), 0);

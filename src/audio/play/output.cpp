@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <utility>
 
 #include "audio/audio_status.h"
@@ -173,15 +174,16 @@ u32 dsp::soundAhead(u32 chan)
     return timeLeft(players[chan].endTime[output], SysHal_drvGettime());
 }
 
-void dsp::closeIdleOutputs(u32 chan)
+bool dsp::closeIdleOutputs(u32 chan)
 {
     Player &player = players[chan];
     if (g_stAudioDrvStatus.dnLine[chan].aoCtrlOff)
-        return;
+        return true;
     const u32 now = SysHal_drvGettime();
     for (u32 output = 0; output < AUDIO_CHN_MAX; output++)
         if (player.isOpen[output] && now - player.lastTime[output] > idleTime) {
             player.isOpen[output] = !closeOutput(chan, output);
             player.lastTime[output] = now; // a device that refuses is asked again later
         }
+    return std::ranges::none_of(player.isOpen, std::identity());
 }

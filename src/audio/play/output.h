@@ -17,7 +17,10 @@ namespace dsp {
 /** For how many milliseconds the channel's last output has sound to play. */
 u32 soundAhead(u32 chan);
 
-/** Closes the outputs on which the channel has not played for a while. */
-void closeIdleOutputs(u32 chan);
+/**
+ * Closes the outputs on which the channel has not played for a while; false while there is one
+ * that has to be closed later.
+ */
+bool closeIdleOutputs(u32 chan);
 
 } // namespace dsp
