@@ -5,6 +5,7 @@
 
 #include "audio/codec/g711.h"
 #include "audio/play/mixing.h"
+#include "audio/play/output.h"
 #include "audio/play/talk_sources.h"
 #include "audio/stream_sound.h"
 #include "tests/audio/play_board.h"
@@ -270,6 +271,26 @@ TEST(PlaySources, HaveNoGapsWhateverTheCodec)
         play();
         EXPECT_EQ(played.size(), samples.size());
         host.set(LiveBoard::STREAM, false);
+    }
+}
+
+TEST(PlaySources, FillUpAStreamOnlyWhenTheSpeakerFallsSilent)
+{
+    LiveBoard host;
+    host.set(LiveBoard::STREAM, true);
+    const Samples frame(320, 400);
+    for (u32 i = 0; i < 8; i++) {
+        u32 len = 640;
+        ASSERT_EQ(Audio_drvAoSendFrame(0, frame.data(), &len), 0);
+    }
+    const std::vector<u8> half(160, host.codeOf(LiveBoard::STREAM, 0));
+    const AUDIO_TB_DATA piece = {0, 0x7111, half.data(), u32(half.size())};
+    ASSERT_EQ(Audio_drvTBDataExchange(0, &piece), 0);
+    board::advanceClock(110);
+    if (const i16 sample = host.next(); dsp::soundAhead(0) > 40) { // else the machine is too busy
+        EXPECT_EQ(sample, 0);
+        ASSERT_EQ(Audio_drvTBDataExchange(0, &piece), 0);
+        EXPECT_EQ(host.next(), host.valueOf(LiveBoard::STREAM, 0)) << "whole";
     }
 }
 

@@ -106,12 +106,14 @@ i32 Audio_drvGetTBData(u32 chan, void **data, u32 *len, u32 *sampleRate)
         if (std::exchange(sound.isNew, 0))
             talk.decoder.restart();
     }
+    // What makes no unit, or no frame, waits as long as the output has sound: more may come.
+    const bool isSilent = outputBacklog(chan, AUDIO_MIX_STREAM) <= frameTime;
     bool isOver = false;
     auto readUnit = [&] {
         u32 length;
         {
             std::lock_guard guard(sound.lock);
-            isOver = SysHal_drvGettime() - sound.lastTime >= endTime;
+            isOver = isSilent && SysHal_drvGettime() - sound.lastTime >= endTime;
             length = std::min(sound.fill, unitLen);
             if (length == 0 || (length < unitLen && !isOver))
                 return 0U;
