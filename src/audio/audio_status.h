@@ -273,4 +273,10 @@ inline bool hasAudioChannel(u32 chan)
     return chan < g_stAudioDrvStatus.stAudAttr.chnNum;
 }
 
+/** Whether the channel's sound can be sent with this codec. Talk has too low a rate for G.722. */
+inline bool canSendSound(u32 chan, u32 enType)
+{
+    return audioTalkRate(enType) <= g_stAudioDrvStatus.procPrm[chan].upRate;
+}
+
 } // namespace dsp

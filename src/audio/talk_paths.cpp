@@ -85,7 +85,8 @@ i32 Audio_drvSetAudioTalkBack(u32 chan, const AUDIO_ENABLE_PRM *prm)
         para.talkBackPool.DspRIdx = dsp::observe(para.talkBackPool.HostWIdx);
     up.enType = down.sdkTbEnType = enType;
     down.sdkTbIsNew = 1;
-    down.sdkTbActive = up.enable = isOn;
+    down.sdkTbActive = isOn;
+    up.enable = isOn && dsp::canSendSound(chan, enType);
     return 0;
 }
 

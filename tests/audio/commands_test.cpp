@@ -127,6 +127,16 @@ TEST(AudioCommands, NeedTheirRecordAndAChannel)
     EXPECT_FALSE(status.upLine[0].isListenedTo());
 }
 
+TEST(AudioCommands, OnlyHearTheHostWithACodecThatTalkIsTooSlowFor)
+{
+    TestHost host(123);
+    host.para.talkBackAudType = AUDIO_ENC_TYPE_G722;
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    EXPECT_EQ(status.dnLine[0].sdkTbActive, 1U);
+    EXPECT_EQ(status.upLine[0].stSdkTb.enable, 0U);
+}
+
 TEST(AudioCommands, SetVolumes)
 {
     TestHost host(123);

@@ -90,7 +90,7 @@ TEST(HostTalkAlone, IsLiveAgainAfterAPauseOfItsSender)
     auto delay = [&] {
         const u32 reader = std::atomic_ref(pool.DspRIdx);
         return (pool.HostWIdx + TALKBACK_FRAME_CNT - reader) % TALKBACK_FRAME_CNT * frameTime +
-               dsp::soundAhead(0);
+               dsp::soundAhead(0, 0);
     };
     const u32 start = SysHal_drvGettime();
     u32 sent = 0;

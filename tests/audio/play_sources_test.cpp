@@ -287,7 +287,8 @@ TEST(PlaySources, FillUpAStreamOnlyWhenTheSpeakerFallsSilent)
     const AUDIO_TB_DATA piece = {0, 0x7111, half.data(), u32(half.size())};
     ASSERT_EQ(Audio_drvTBDataExchange(0, &piece), 0);
     board::advanceClock(110);
-    if (const i16 sample = host.next(); dsp::soundAhead(0) > 40) { // else the machine is too busy
+    if (const i16 sample = host.next();
+        dsp::soundAhead(0, 0) > 40) { // else the machine is too busy
         EXPECT_EQ(sample, 0);
         ASSERT_EQ(Audio_drvTBDataExchange(0, &piece), 0);
         EXPECT_EQ(host.next(), host.valueOf(LiveBoard::STREAM, 0)) << "whole";

@@ -168,9 +168,8 @@ i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len)
     return 0;
 }
 
-u32 dsp::soundAhead(u32 chan)
+u32 dsp::soundAhead(u32 chan, u32 output)
 {
-    const u32 output = g_stAudioDrvStatus.dnLine[chan].aoChan;
     return timeLeft(players[chan].endTime[output], SysHal_drvGettime());
 }
 

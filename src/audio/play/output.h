@@ -14,8 +14,8 @@ i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len);
 
 namespace dsp {
 
-/** For how many milliseconds the channel's last output has sound to play. */
-u32 soundAhead(u32 chan);
+/** For how many milliseconds an output has sound of the channel to play. */
+u32 soundAhead(u32 chan, u32 output);
 
 /**
  * Closes the outputs on which the channel has not played for a while; false while there is one

@@ -74,10 +74,10 @@ void dropOldest(AUDIO_STREAM_SOUND &sound, u32 length)
 }
 
 /** How long the output still plays, unless it does so for a sound that is mixed with this one. */
-u32 outputBacklog(u32 chan, AUDIO_MIX_SOURCE source)
+u32 outputBacklog(u32 chan, u32 output, AUDIO_MIX_SOURCE source)
 {
     const AUDIO_AMER_CHN &mixer = g_stAudioDrvStatus.stAmer[chan];
-    return mixer.bEnable && mixer.heard & ~(1U << source) ? 0 : dsp::soundAhead(chan);
+    return mixer.bEnable && mixer.heard & ~(1U << source) ? 0 : dsp::soundAhead(chan, output);
 }
 
 u32 waitingFrames(const AUDIO_LOOP_RING &ring)
@@ -107,7 +107,7 @@ i32 Audio_drvGetTBData(u32 chan, void **data, u32 *len, u32 *sampleRate)
             talk.decoder.restart();
     }
     // What makes no unit, or no frame, waits as long as the output has sound: more may come.
-    const bool isSilent = outputBacklog(chan, AUDIO_MIX_STREAM) <= frameTime;
+    const bool isSilent = outputBacklog(chan, sound.chan, AUDIO_MIX_STREAM) <= frameTime;
     bool isOver = false;
     auto readUnit = [&] {
         u32 length;
@@ -154,7 +154,7 @@ i32 Audio_drvGetSDKData(u32 chan, void **data, u32 *len, u32 *sampleRate)
         talk.units = talk.frames = 0;
     }
     const u32 waitingUnits = SystemPrm_countTalkBackPool();
-    talk.backlog.look(outputBacklog(chan, AUDIO_MIX_TALKBACK) +
+    talk.backlog.look(outputBacklog(chan, chan, AUDIO_MIX_TALKBACK) +
                       (talk.units ? waitingUnits * talk.frames * frameTime / talk.units : 0));
     auto readUnit = [&] {
         u32 length;
@@ -178,7 +178,7 @@ i32 Audio_drvGiveUpSDKData(u32 chan)
 {
     SdkTalk &talk = sdkTalk[chan];
     talk.decoder.restart();
-    talk.backlog.giveUp(dsp::soundAhead(chan));
+    talk.backlog.giveUp(dsp::soundAhead(chan, chan));
     u32 length;
     while (SystemPrm_readTalkBackPool(chan, talk.unit, &length) == 0)
         LOG_DEBUG("Audio SDK Giveup Data len:%d", length);
@@ -195,7 +195,7 @@ i32 Audio_drvGetLoopBackData(u32 chan, void **data, u32 *len, u32 *sampleRate)
     *len = dsp::audioFrameBytes(*sampleRate);
 
     dsp::Backlog &backlog = loopBacklogs[chan];
-    const u32 ahead = outputBacklog(chan, AUDIO_MIX_LOOPBACK);
+    const u32 ahead = outputBacklog(chan, chan, AUDIO_MIX_LOOPBACK);
 
     std::lock_guard guard(ring.lock);
     const u32 waiting = waitingFrames(ring);
@@ -213,7 +213,7 @@ i32 Audio_drvGiveUpLoopBackData(u32 chan)
 {
     const u32 source = g_stAudioDrvStatus.dnLine[chan].loopSrc;
     AUDIO_LOOP_RING &ring = g_stAudioDrvStatus.upLine[source].loopRing;
-    loopBacklogs[chan].giveUp(dsp::soundAhead(chan));
+    loopBacklogs[chan].giveUp(dsp::soundAhead(chan, chan));
     std::lock_guard guard(ring.lock);
     if (waitingFrames(ring) > loopReserve)
         ring.rIdx = (ring.wIdx + ring.slotCnt - loopReserve) % ring.slotCnt;
