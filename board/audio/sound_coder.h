@@ -13,7 +13,8 @@ struct SoundCoderSettings {
     SoundCodec codec;
     bool isEncoder;
     u32 channels = 1;   // of a decoder: the most that it gives
-    u32 sampleRate = 0; // of an encoder
+    u32 sampleRate = 0; // of an encoder, as the next one
+    u32 bitRate = 0;    // 0: the codec's usual one
 };
 
 class SoundCoder {

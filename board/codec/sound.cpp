@@ -5,6 +5,10 @@
 #include <cmath>
 #include <cstring>
 
+extern "C" {
+#include <libavutil/opt.h>
+}
+
 namespace board {
 namespace {
 
@@ -45,8 +49,10 @@ AvSoundEncoder::AvSoundEncoder(const SoundCoderSettings &settings)
     const Coder &coder = coderOf(settings.codec);
     const AVCodec *codec = avcodec_find_encoder_by_name(coder.encoder);
     context_.reset(avcodec_alloc_context3(codec));
+    if (settings.codec == SoundCodec::Mp3) // each frame gives one back, whatever its bit rate
+        av_opt_set_int(context_->priv_data, "reservoir", 0, 0);
     context_->sample_rate = settings.sampleRate;
-    context_->bit_rate = coder.bitRate;
+    context_->bit_rate = settings.bitRate ? settings.bitRate : coder.bitRate;
     context_->frame_size = coder.frameSamples;
     context_->sample_fmt =
         codec->sample_fmts[0] == AV_SAMPLE_FMT_S16 ? AV_SAMPLE_FMT_S16 : AV_SAMPLE_FMT_FLTP;

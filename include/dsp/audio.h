@@ -51,18 +51,26 @@ enum AUDIO_HOST_CMD : u32 {
 // --- Talk ----------------------------------------------------------------------------------------
 //
 // Without the mixer, HOST_CMD_SET_TALKBACK is refused while a stream plays: start the talk before.
+//
+// HOST_CMD_SET_MANAGE_TALKTO_RESIDENT lets the resident behind the line input talk with the manager
+// through the main stream of camera 0. Without an encoder channel (encChnCnt) or a live pool of
+// that stream, the manager hears nothing.
 
 struct AUDIO_ENABLE_PRM {
     u32 enable; // 1 on, else off
 };
 
-/** Plays what one channel hears on another. */
+/** Plays what one channel hears on another. An input is heard on the last output asked for. */
 struct AUDIO_LOOPBACK_PRM {
     u32 enable;
     u32 aoChan;
 };
 
-/** Joins a digital door (microphone, speaker) and an analog indoor station (line in, line out). */
+/**
+ * Joins a digital door (microphone, speaker) and an analog indoor station (line in, line out).
+ * Without the mixer, HOST_CMD_SET_TALKBACK silences the station at the speaker, also while the host
+ * sends nothing.
+ */
 struct AUDIO_BRIDGE_PRM {
     u32 bEnable;
     u32 micInChn;     // 0
@@ -154,7 +162,9 @@ static_assert(sizeof(AUDIO_PLAY_END_INFO) == 44);
 
 enum AUDIO_BROADCAST_TYPE : u32 {
     AUDIO_BROADCAST_FILE = 3,
-    AUDIO_BROADCAST_REALTIME = 4, // MP3 from the channel's broadcastShareBuf
+    // MP3 from the channel's broadcastShareBuf. HOST_CMD_STOP_AUDIO_BROADCAST sets the ring's rIdx
+    // to 0: the host sets wIdx to 0 as well, and begins anew.
+    AUDIO_BROADCAST_REALTIME = 4,
 };
 
 struct AUDIO_BROADCAST_PRM {

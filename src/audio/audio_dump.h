@@ -3,11 +3,12 @@
 
 #include <atomic>
 
+#include "audio/audio_switch.h"
 #include "dsp/types.h"
 
 /** Set by the shell, which starts the count anew; the thread counts each frame that it saves. */
 struct AUDIO_DUMP {
-    std::atomic<u32> enable;
+    AUDIO_SWITCH enable;
     std::atomic<u32> count;
 };
 

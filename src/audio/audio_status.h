@@ -10,7 +10,8 @@
 //
 // Who may touch what:
 // - Atomic words are switches and figures. A thread finds a changed switch in its next turn, so
-//   settings are stored first and the switch last.
+//   settings are stored first and the switch last. An AUDIO_SWITCH also wakes the threads, which
+//   rest while they have nothing to do; their locks are the innermost ones.
 // - A lock stands first in its record and guards the plain words behind it. It is held for a copy
 //   or a decision, never while samples are decoded or resampled, the device is waited for, speech
 //   is called or the host gets an event: these follow when it is free again. No lock is taken while
@@ -27,9 +28,11 @@
 #include <type_traits>
 
 #include "audio/audio_dump.h"
+#include "audio/audio_switch.h"
 #include "audio/codec/audio_codec.h"
 #include "dsp/audio.h"
 #include "dsp/dsp.h"
+#include "platform/worker.h"
 
 constexpr u32 AUDIO_CHN_MAX = 2;
 
@@ -66,7 +69,7 @@ struct AUDIO_PROC_PRM {
 
 /** One that gets coded talk: the host through the talk-back ring, or the streams. */
 struct AUDIO_TALKBACK {
-    std::atomic<u32> enable;
+    AUDIO_SWITCH enable;
     std::atomic<u32> enType; // AUDIO_ENC_TYPE
     std::atomic<u32> psPack;
     std::atomic<u32> mp4Pack;
@@ -93,6 +96,9 @@ struct AUDIO_LOOP_RING {
 };
 
 struct AUDIO_UPLINE_CHN {
+    dsp::Worker captureThread;
+    dsp::Worker dupThread; // distribution
+
     AUDIO_DUMP dumpPacked; // also the switch of the MP4 recording
     AUDIO_DUMP dumpStream;
     AUDIO_DUMP dumpPcm; // also the switch of HOST_CMD_START_AUDIO_RECORD
@@ -101,7 +107,7 @@ struct AUDIO_UPLINE_CHN {
 
     // For the status tables; times are averages in milliseconds.
     std::atomic<u32> aecProcTime;
-    std::atomic<u32> bypassAec; // 1: something plays, and its echo is cancelled
+    std::atomic<u32> bypassAec; // 1: the speaker is open, and its echo is cancelled
     std::atomic<u32> getAudFrmTime;
     std::atomic<u32> captAudThrTime;
     std::atomic<u32> dupAudThrTime;
@@ -114,9 +120,9 @@ struct AUDIO_UPLINE_CHN {
     AUDIO_TALKBACK stAudTb;         // follows from the next two: worked out by whoever changes them
     std::atomic<u32> isPackStopped; // until the next start
     AUDIO_STREAM_PACK streamTbl[AUDIO_CHN_MAX][DSP_STREAM_CNT]; // [camera][stream]
-    std::atomic<u32> loopEnable;
-    std::atomic<u32> kwsEnable;
-    std::atomic<u32> dvprEnable;
+    AUDIO_SWITCH loopEnable;
+    AUDIO_SWITCH kwsEnable;
+    AUDIO_SWITCH dvprEnable;
 
     // Coders of the distribution thread; the status tables show their buffers.
     AUDIO_CODEC_HNDL stSdkTbEnc;
@@ -171,9 +177,9 @@ struct AUDIO_RING {
     u32 ttsText; // number of the text that is spoken, or was the last one
 
     // Changed under the lock; the playback thread looks without it.
-    std::atomic<u32> ringPlaying; // 0 while paused
+    AUDIO_SWITCH ringPlaying;     // 0 while paused
     std::atomic<u32> ringQueMode; // 1: a list of pieces, 0: a clip
-    std::atomic<u32> ttsActive;
+    AUDIO_SWITCH ttsActive;
 };
 
 /** Coded sound of a host's stream, between the thread that unpacks it and the playback thread. */
@@ -182,31 +188,35 @@ struct AUDIO_STREAM_SOUND {
     u32 enType; // AUDIO_ENC_TYPE of all bytes below
     u32 sampleRate;
     u32 isNew; // 1: they begin a stream; cleared by the playback thread, whose decoder begins anew
+    u32 isRefused; // 1: the stream has a codec that is not played, and this was told
+    u32 lastTime;  // when the last of them came, in milliseconds
     u32 fill;
     u8 data[2048];
 
-    std::atomic<u32> active;
+    AUDIO_SWITCH active;
     std::atomic<u32> chan; // the output that plays it
 };
 
 struct AUDIO_DNLINE_CHN {
+    dsp::Worker playThread;
+
     AUDIO_DUMP dumpStream;
     AUDIO_DUMP dumpPcm;
     AUDIO_DUMP dumpBroadcast;
     AUDIO_DUMP dumpRtBroadcast;
-    std::atomic<u32> aoCtrlOff; // 1: the output stays open without sound
+    AUDIO_SWITCH aoCtrlOff; // 1: the output stays open without sound
 
-    std::atomic<u32> curSource; // AUDIO_CUR_SOURCE; the capture threads cancel its echo
+    std::atomic<u32> curSource; // AUDIO_CUR_SOURCE
     std::atomic<u32> aoChan;    // the output of the last block
 
     AUDIO_RING ring;
     AUDIO_STREAM_SOUND stAudTbDn;
-    std::atomic<u32> sdkTbActive; // talk from the host's ring
+    AUDIO_SWITCH sdkTbActive; // talk from the host's ring
     std::atomic<u32> sdkTbEnType;
     std::atomic<u32> sdkTbIsNew; // set by each start, cleared as the isNew above
-    std::atomic<u32> rtbcActive;
-    std::atomic<u32> bcActive;
-    std::atomic<u32> loopbackActive;
+    AUDIO_SWITCH rtbcActive;
+    AUDIO_SWITCH bcActive;
+    AUDIO_SWITCH loopbackActive;
     std::atomic<u32> loopSrc; // the up-line channel whose loopRing is played
 };
 
@@ -219,6 +229,7 @@ struct AUDIO_AMER_CHN {
     std::atomic<u32> subVolume;
     std::atomic<u32> priority[AUDIO_MIX_SOURCE_CNT];
     u32 curIdx; // the input that the playback thread is filling: 0 or 1
+    u32 heard;  // in its last mix: a bit for each AUDIO_MIX_SOURCE
 };
 
 struct AUDIO_DRV_STATUS {
@@ -244,6 +255,12 @@ AUDIO_DRV_STATUS *Audio_getDrvStatus();
 
 namespace dsp {
 
+/** The rate of what a host sends as talk or in a stream; there AAC can tell another one. */
+constexpr u32 audioTalkRate(u32 enType)
+{
+    return enType == AUDIO_ENC_TYPE_G722 ? AUDIO_DEVICE_RATE : AUDIO_TALK_RATE;
+}
+
 /** Bytes of a frame, one channel. */
 constexpr u32 audioFrameBytes(u32 sampleRate)
 {
@@ -254,6 +271,12 @@ constexpr u32 audioFrameBytes(u32 sampleRate)
 inline bool hasAudioChannel(u32 chan)
 {
     return chan < g_stAudioDrvStatus.stAudAttr.chnNum;
+}
+
+/** Whether the channel's sound can be sent with this codec. Talk has too low a rate for G.722. */
+inline bool canSendSound(u32 chan, u32 enType)
+{
+    return audioTalkRate(enType) <= g_stAudioDrvStatus.procPrm[chan].upRate;
 }
 
 } // namespace dsp

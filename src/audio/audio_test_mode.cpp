@@ -13,7 +13,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 struct AUDIO_TEST_MODE {
-    std::atomic<u32> aiTestEnable;
+    AUDIO_SWITCH aiTestEnable;
     std::atomic<u32> aoTestEnable;
     std::atomic<u32> eqSaveEnable;
 

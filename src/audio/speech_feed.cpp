@@ -4,7 +4,7 @@
 
 namespace {
 
-i32 store(std::atomic<u32> AUDIO_UPLINE_CHN::*word, u32 chan, const u32 *enable)
+i32 store(AUDIO_SWITCH AUDIO_UPLINE_CHN::*word, u32 chan, const u32 *enable)
 {
     if (chan >= AUDIO_CHN_MAX || !enable)
         return -1;
@@ -12,7 +12,7 @@ i32 store(std::atomic<u32> AUDIO_UPLINE_CHN::*word, u32 chan, const u32 *enable)
     return 0;
 }
 
-u32 load(std::atomic<u32> AUDIO_UPLINE_CHN::*word, u32 chan)
+u32 load(AUDIO_SWITCH AUDIO_UPLINE_CHN::*word, u32 chan)
 {
     return chan < AUDIO_CHN_MAX ? (g_stAudioDrvStatus.upLine[chan].*word).load() : 0;
 }

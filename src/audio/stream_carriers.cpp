@@ -103,5 +103,5 @@ void Audio_drvUpdateTbPackFlag(u32 chan)
     up.stAudTb.psPack = ps;
     up.stAudTb.mp4Pack = mp4;
     up.stAudTb.rtpPack = rtp;
-    up.stAudTb.enable = enable && !up.isPackStopped;
+    up.stAudTb.enable = enable && !up.isPackStopped && dsp::canSendSound(chan, up.stAudTb.enType);
 }

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "audio/audio_status.h"
 #include "pack/adts.h"
 #include "platform/log.h"
+#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 
@@ -16,26 +18,16 @@ struct Codec {
     AUDIO_ENC_TYPE enType;
 };
 constexpr Codec codecs[] = {
-    {0x7110, AUDIO_ENC_TYPE_G711U}, // also for unknown codes
-    {0x7111, AUDIO_ENC_TYPE_G711A}, {0x7221, AUDIO_ENC_TYPE_G722},
+    {0x7110, AUDIO_ENC_TYPE_G711U}, {0x7111, AUDIO_ENC_TYPE_G711A}, {0x7221, AUDIO_ENC_TYPE_G722},
     {0x7262, AUDIO_ENC_TYPE_G726},  {0x2001, AUDIO_ENC_TYPE_AAC},
 };
-
-AUDIO_ENC_TYPE findCodec(u32 code)
-{
-    auto codec = std::ranges::find(codecs, code, &Codec::code);
-    if (codec != std::end(codecs))
-        return codec->enType;
-    LOG_ERROR("enType error: %x!!!", code);
-    return codecs[0].enType;
-}
 
 /** Frames of AAC tell their rate in a header, all others have that of talk. 0: none to play at. */
 u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
 {
     constexpr u32 lowest = 8000, highest = 48000;
     if (enType != AUDIO_ENC_TYPE_AAC)
-        return AUDIO_TALK_RATE;
+        return dsp::audioTalkRate(enType);
     const u32 rate = dsp::adtsSampleRate({frame.data, frame.len});
     return rate >= lowest && rate <= highest ? rate : 0;
 }
@@ -45,6 +37,7 @@ void beginStream(AUDIO_STREAM_SOUND &sound)
 {
     sound.fill = 0;
     sound.isNew = 1;
+    sound.isRefused = 0;
 }
 
 } // namespace
@@ -101,8 +94,17 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
         return -1;
     if (!dsp::hasAudioChannel(chan))
         return 0;
-    const u32 enType = findCodec(frame->codec), sampleRate = findRate(enType, *frame);
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
+    auto codec = std::ranges::find(codecs, frame->codec, &Codec::code);
+    if (codec == std::end(codecs)) {
+        std::unique_lock guard(sound.lock);
+        const bool isTold = std::exchange(sound.isRefused, 1);
+        guard.unlock();
+        if (!isTold)
+            LOG_ERROR("enType error: %x!!!", frame->codec);
+        return -1;
+    }
+    const u32 enType = codec->enType, sampleRate = findRate(enType, *frame);
     std::unique_lock guard(sound.lock);
     if (enType != sound.enType || (sampleRate != 0 && sampleRate != sound.sampleRate)) {
         beginStream(sound);
@@ -118,5 +120,6 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
     }
     memcpy(sound.data + fill, frame->data, frame->len);
     sound.fill += frame->len;
+    sound.lastTime = SysHal_drvGettime();
     return 0;
 }

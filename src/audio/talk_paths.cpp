@@ -26,28 +26,37 @@ i32 setLineInVolume(bool isUsed)
     return Audio_drvSetAiVolume(&volume);
 }
 
+bool isLooped(u32 aiChn, const AUDIO_DNLINE_CHN &line)
+{
+    return line.loopbackActive && line.loopSrc == aiChn;
+}
+
 /** An input that no output plays any more would fill its ring, then hold up all its listeners. */
 void endUnheardLoops()
 {
     for (u32 aiChn = 0; aiChn < AUDIO_CHN_MAX; aiChn++)
-        if (std::ranges::none_of(status.dnLine, [&](const AUDIO_DNLINE_CHN &line) {
-                return line.loopbackActive && line.loopSrc == aiChn;
-            }))
+        if (std::ranges::none_of(
+                status.dnLine, [&](const AUDIO_DNLINE_CHN &line) { return isLooped(aiChn, line); }))
             status.upLine[aiChn].loopEnable = 0;
 }
 
+/** The last output gets the input: two would take every other frame from each other. */
 void beginLoop(u32 aiChn, u32 aoChn)
 {
+    for (AUDIO_DNLINE_CHN &line : status.dnLine)
+        if (isLooped(aiChn, line))
+            line.loopbackActive = 0;
     status.dnLine[aoChn].loopSrc = aiChn;
     status.dnLine[aoChn].loopbackActive = 1;
     status.upLine[aiChn].loopEnable = 1;
     endUnheardLoops(); // the output may have played another input
 }
 
+/** A late stop changes nothing where another loop has taken over. */
 void endLoop(u32 aiChn, u32 aoChn)
 {
-    status.upLine[aiChn].loopEnable = 0;
-    status.dnLine[aoChn].loopbackActive = 0;
+    if (AUDIO_DNLINE_CHN &line = status.dnLine[aoChn]; isLooped(aiChn, line))
+        line.loopbackActive = 0;
     endUnheardLoops();
 }
 
@@ -76,7 +85,8 @@ i32 Audio_drvSetAudioTalkBack(u32 chan, const AUDIO_ENABLE_PRM *prm)
         para.talkBackPool.DspRIdx = dsp::observe(para.talkBackPool.HostWIdx);
     up.enType = down.sdkTbEnType = enType;
     down.sdkTbIsNew = 1;
-    down.sdkTbActive = up.enable = isOn;
+    down.sdkTbActive = isOn;
+    up.enable = isOn && dsp::canSendSound(chan, enType);
     return 0;
 }
 
@@ -87,7 +97,7 @@ i32 Audio_drvAudioLoopBack(u32 aiChn, u32 aoChn, u32 enable)
     const bool isOn = enable == 1;
     if (!isOn)
         endLoop(aiChn, aoChn);
-    if (aiChn == lineInput && setLineInVolume(isOn) != 0) {
+    if (aiChn == lineInput && setLineInVolume(isOn || status.upLine[aiChn].loopEnable) != 0) {
         LOG_ERROR("Audio_drvSetAiVolume err");
         return -1;
     }
@@ -102,11 +112,15 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
     if (!dsp::hasAudioChannel(chan))
         return -1;
     const bool isOn = enable == 1;
+    const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
+    const bool hasStream = para.encChnCnt > 0 && para.netPool[0][0].TotalLen > 0;
+    if (isOn && !hasStream)
+        LOG_ERROR("<chan: %d> there is no stream that carries the sound", chan);
     AUDIO_UPLINE_CHN &up = status.upLine[chan];
     AUDIO_STREAM_PACK &carrier = up.streamTbl[0][0];
-    carrier.rtp = carrier.enable = isOn;
+    carrier.rtp = carrier.enable = isOn && hasStream;
     if (isOn) {
-        up.stAudTb.enType = SystemPrm_getDspInitPara()->streamAudType;
+        up.stAudTb.enType = para.streamAudType;
         Audio_drvEncPackStop(0);
         Audio_drvEncPackStart(chan);
         dsp::playStreamSound(0, 1);

@@ -114,6 +114,16 @@ i32 SystemPrm_readTalkBackPool(u32, void *buf, u32 *size)
     return 0;
 }
 
+u32 SystemPrm_countTalkBackPool()
+{
+    DSP_INIT_PARA *para = dsp::requireInitPara();
+    if (!para)
+        return 0;
+    TALKBACK_POOL &pool = para->talkBackPool;
+    const u32 writer = dsp::observe(pool.HostWIdx);
+    return writer < TALKBACK_FRAME_CNT ? lag(writer, pool.DspRIdx) / 2 : 0;
+}
+
 i32 SystemPrm_writeTalkBackPool(u32, const void *buf, u32)
 {
     DSP_INIT_PARA *para = dsp::requireInitPara();

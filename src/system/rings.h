@@ -12,6 +12,9 @@ i32 SystemPrm_writeTalkBackPool(u32 chan, const void *buf, u32 len);
 
 i32 SystemPrm_writeToIpcPool(u32 chan, u32 ignored, const NET_POOL_WRITE *request);
 
+/** How many such pairs of frames the host has written that were not read. */
+u32 SystemPrm_countTalkBackPool();
+
 /** The next unread span of at most 4,096 bytes. */
 i32 SystemPrm_readBroadcastSharedPool(u32 chan, u8 **addr, u32 *size);
 }

@@ -301,8 +301,8 @@ constexpr u32 mp3Rate = 44100;
 Samples playFile(Context &decoder, std::span<const u8> file, u32 step)
 {
     Samples samples;
-    while (!file.empty()) {
-        auto piece = file.first(std::min<size_t>(step, file.size()));
+    while (!file.empty() || decoder.hasMore) {
+        auto piece = file.first(decoder.hasMore ? 0 : std::min<size_t>(step, file.size()));
         file = file.subspan(piece.size());
         decoder.lastData = file.empty();
         if (decoder.process<u8>(AUDIO_ENC_TYPE_MP3, piece) == 0)
@@ -331,6 +331,11 @@ TEST(Mp3, FilesSoundAlikeInWhateverSteps)
         EXPECT_TRUE(std::ranges::equal(live, std::span(whole).first(live.size()))) << step;
         EXPECT_GE(live.size() + 2 * 2304, whole.size()) << step;
     }
+
+    // A step of few bytes for each second fills the output more than once.
+    const Bytes quiet = test::mp3Tone(500, 24000, 250, 8000);
+    for (Context *decoder : {&fileDecoder, &liveDecoder})
+        EXPECT_EQ(playFile(*decoder, quiet, 4096).size(), quiet.size() / 24 * 1152);
 }
 
 TEST(Mp3, GetsOverBrokenInput)

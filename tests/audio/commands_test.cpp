@@ -1,6 +1,9 @@
 // What the host's commands leave behind for the threads, and what they refuse.
 #include <gtest/gtest.h>
 
+#include <filesystem>
+#include <fstream>
+
 #include "audio/audio_control.h"
 #include "audio/audio_status.h"
 #include "audio/audio_tsk.h"
@@ -8,6 +11,8 @@
 #include "audio/stream_sound.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
+#include "platform/clock.h"
+#include "tests/support/log.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -74,6 +79,36 @@ TEST(AudioStart, LeavesOutWhatTheHostDoesNotWant)
     EXPECT_EQ(Audio_drvDecPreviewStart(0), 0) << "its pictures are shown all the same";
 }
 
+TEST(AudioThreads, RestUntilTheyAreNeeded)
+{
+    TestHost host(108);
+    host.para.audioAttr.chnCnt = 2;
+    ASSERT_EQ(host.start(), 0);
+    auto countWakeUps = [] {
+        u32 sum = 0;
+        for (const auto &task : std::filesystem::directory_iterator("/proc/self/task")) {
+            std::ifstream file(task.path() / "status");
+            std::string line, name;
+            std::getline(file, name);
+            while (std::getline(file, line) && !line.starts_with("voluntary_ctxt_switches"))
+                continue;
+            if (name.find("DSP_Audio") != name.npos)
+                sum += std::stoul(line.substr(line.find('\t')));
+        }
+        return sum;
+    };
+    auto isQuiet = [&] {
+        const u32 start = countWakeUps();
+        SAL_msleep(500);
+        return countWakeUps() < start + 5;
+    };
+    EXPECT_TRUE(waitUntil(isQuiet));
+    EXPECT_EQ(ring(1), 0);
+    EXPECT_EQ(host.waitFor(STREAM_ELEMENT_AUDIO_PLAY_END).as<AUDIO_PLAY_END_INFO>().playEnd, 1U);
+    EXPECT_TRUE(waitUntil(isQuiet)) << "when the output is closed";
+    EXPECT_EQ(status.dnLine[1].curSource, AUDIO_CUR_NONE);
+}
+
 TEST(AudioCommands, NeedTheirRecordAndAChannel)
 {
     TestHost host(108);
@@ -90,6 +125,16 @@ TEST(AudioCommands, NeedTheirRecordAndAChannel)
     EXPECT_EQ(host.send(HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, 0, on), -1);
     EXPECT_EQ(host.send(HOST_CMD_SET_DOOR_TALKTO_RESIDENT, 0, AUDIO_BRIDGE_PRM{1, 0, 1, 0, 1}), -1);
     EXPECT_FALSE(status.upLine[0].isListenedTo());
+}
+
+TEST(AudioCommands, OnlyHearTheHostWithACodecThatTalkIsTooSlowFor)
+{
+    TestHost host(123);
+    host.para.talkBackAudType = AUDIO_ENC_TYPE_G722;
+    ASSERT_EQ(host.start(), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    EXPECT_EQ(status.dnLine[0].sdkTbActive, 1U);
+    EXPECT_EQ(status.upLine[0].stSdkTb.enable, 0U);
 }
 
 TEST(AudioCommands, SetVolumes)
@@ -174,11 +219,16 @@ TEST(DecodePreview, RefusesWhatHasNoRoomAndDropsOldSound)
     EXPECT_EQ(sound.enType, AUDIO_ENC_TYPE_G711A);
     EXPECT_EQ(send(0x7111, 1), 2);
     EXPECT_EQ(sound.fill, 2048U);
-    EXPECT_EQ(send(0x1234, 100), 0);
+    EXPECT_EQ(send(0x7110, 100), 0);
     EXPECT_EQ(sound.enType, AUDIO_ENC_TYPE_G711U);
     EXPECT_EQ(sound.fill, 100U);
-    EXPECT_EQ(Audio_drvDecPreviewStop(0), 0);
-    EXPECT_EQ(sound.fill, 0U);
+    for (u32 streams = 1; streams <= 2; streams++) { // told once for each
+        EXPECT_EQ(send(0x1234, 100), -1);
+        EXPECT_EQ(send(0x1234, 100), -1);
+        EXPECT_EQ(test::logged("enType error: 1234"), streams);
+        EXPECT_EQ(Audio_drvDecPreviewStop(0), 0);
+        EXPECT_EQ(sound.fill, 0U);
+    }
     EXPECT_EQ(Audio_drvTBDataExchange(2, nullptr), -1);
 
     // Talk-back waits for its end.

@@ -100,6 +100,14 @@ TEST(RealtimeBroadcast, IsHeardWhileItIsOn)
     }));
     EXPECT_GT(test::strength(std::span(sound).subspan(3200, 6400), 500, 16000), 5500);
 
+    // Also when seconds of it come at once.
+    const std::vector<u8> seconds = test::mp3Tone(500, 24000, 250, 8000);
+    EXPECT_EQ(SystemPrm_writeBroadcastSharedPool(0, seconds.data(), seconds.size()), 0);
+    EXPECT_TRUE(waitUntil([&] {
+        std::ranges::copy(nextSamples(), std::back_inserter(sound));
+        return sound.size() >= (60 * 1152 / 44100. + 5.8) * 16000;
+    }));
+
     // What was not heard is gone when it is switched on again.
     turn(0);
     EXPECT_EQ(ring.rIdx, ring.wIdx);

@@ -21,9 +21,9 @@ struct SoundFile {
         return {0, sampleRate, channels, {bytes, bytes + samples.size() * sizeof(i16)}};
     }
 
-    static SoundFile mp3(u32 frames, u32 sampleRate = 44100)
+    static SoundFile mp3(u32 frames, u32 sampleRate = 44100, u32 bitRate = 128000)
     {
-        return {AUDIO_ENC_TYPE_MP3, 0, 0, test::mp3Tone(500, sampleRate, frames)};
+        return {AUDIO_ENC_TYPE_MP3, 0, 0, test::mp3Tone(500, sampleRate, frames, bitRate)};
     }
 };
 
@@ -141,7 +141,7 @@ TEST_P(Files, SoundAlikeHoweverTheyAreCut)
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
 }
 
-TEST_P(Files, PlayMp3SoundAlsoAtRatesThatSamplesMayNotHave)
+TEST_P(Files, PlayMp3OfAnyRateWhole)
 {
     PlayBoard host;
     FastPlay fast;
@@ -152,6 +152,8 @@ TEST_P(Files, PlayMp3SoundAlsoAtRatesThatSamplesMayNotHave)
         EXPECT_NEAR(sound.size(), 40 * 576 * 16000 / rate, 8 * 640) << rate;
         EXPECT_GT(test::strength(std::span(sound).subspan(1600, 6400), 500, 16000), 5500) << rate;
     }
+    const Samples sound = play(++fileID, SoundFile::mp3(250, 24000, 8000), {10000}); // 6 s
+    EXPECT_NEAR(sound.size(), 6 * 16000, 8 * 640);
 }
 
 TEST_P(Files, EndWithATagToo)

@@ -1,12 +1,15 @@
 // Talk as a host has it: by its commands and rings alone.
 #include <gtest/gtest.h>
 
+#include "audio/play/output.h"
 #include "audio/signal/audio_volume.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
 #include "dsp/audio.h"
 #include "dsp/encode.h"
+#include "system/soc_start.h"
 #include "tests/audio/talk_ring.h"
+#include "tests/support/log.h"
 #include "tests/support/sound.h"
 #include "tests/support/stream_reader.h"
 #include "tests/support/test_host.h"
@@ -77,6 +80,31 @@ TEST_P(HostTalk, GoesBothWaysWithoutGapOrEcho)
 }
 INSTANTIATE_TEST_SUITE_P(, HostTalk, testing::Values(AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_AAC));
 
+TEST(HostTalkAlone, IsLiveAgainAfterAPauseOfItsSender)
+{
+    constexpr u32 frameTime = 20;
+    TestHost host(123);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    TALKBACK_POOL &pool = host.para.talkBackPool;
+    auto delay = [&] {
+        const u32 reader = std::atomic_ref(pool.DspRIdx);
+        return (pool.HostWIdx + TALKBACK_FRAME_CNT - reader) % TALKBACK_FRAME_CNT * frameTime +
+               dsp::soundAhead(0, 0);
+    };
+    const u32 start = SysHal_drvGettime();
+    u32 sent = 0;
+    auto talkOn = [&] { // all that was said until now
+        for (; sent * frameTime < SysHal_drvGettime() - start; sent++)
+            std::atomic_ref(pool.HostWIdx) = (pool.HostWIdx + 1) % TALKBACK_FRAME_CNT;
+        return delay();
+    };
+    EXPECT_TRUE(waitUntil([&] { return talkOn() > 0 && sent > 20; }));
+    SAL_msleep(500);
+    EXPECT_GT(talkOn(), 400U);
+    EXPECT_TRUE(waitUntil([&] { return talkOn() < 100; }));
+}
+
 TEST(HostBridge, JoinsDoorAndStationWhileTalkGoesOn)
 {
     TestHost host(108); // which alone can mix both for the speaker
@@ -120,6 +148,35 @@ TEST(HostLoop, DoesNotHoldUpTalkWhenItsOutputPlaysAnotherInput)
     EXPECT_EQ(hearTalk(host.para.talkBackPool, bytes).size(), bytes);
 }
 
+TEST(HostLoop, MovesToTheOutputThatWasAskedForLast)
+{
+    TestHost host(123);
+    host.para.audioAttr.chnCnt = 2;
+    ASSERT_EQ(host.start(), 0);
+    speak(board::SoundInput::Microphone, visitor);
+    auto loop = [&](u32 input, u32 output, u32 enable) {
+        return host.send(HOST_CMD_SET_AUDIO_LOOPBACK, input, AUDIO_LOOPBACK_PRM{enable, output});
+    };
+    auto isHeard = [](u32 output) { // a busy machine loses captured blocks, but not every time
+        return waitUntil([&] {
+            const std::vector<i16> sound = played(output);
+            return test::strength(sound, visitor, deviceRate) > 2000 &&
+                   test::unsteadiness(sound, visitor, deviceRate) < 0.1;
+        });
+    };
+    EXPECT_EQ(loop(0, 0, 1), 0);
+    EXPECT_EQ(loop(0, 1, 1), 0);
+    EXPECT_TRUE(isHeard(1));
+    EXPECT_EQ(loop(0, 0, 0), 0) << "of the old one, late";
+    EXPECT_TRUE(isHeard(1));
+
+    // A late stop does not concern another input either.
+    speak(board::SoundInput::Line, visitor);
+    EXPECT_EQ(loop(1, 1, 1), 0);
+    EXPECT_EQ(loop(0, 1, 0), 0);
+    EXPECT_TRUE(isHeard(1));
+}
+
 TEST(HostStream, CarriesTheVisitorAndThenTheStation)
 {
     TestHost host(123);
@@ -151,6 +208,48 @@ TEST(HostStream, CarriesTheVisitorAndThenTheStation)
         decodeTalk(AUDIO_ENC_TYPE_G711A, soundFrom(host.para.netPool[0][0].wIdx));
     EXPECT_GT(test::strength(later, station, talkRate), 3000);
     EXPECT_LT(test::strength(later, visitor, talkRate), 80);
+}
+
+TEST(HostStream, CarriesNoneOfTheRingsThatEndOrAreStopped)
+{
+    TestHost host(123);
+    host.para.streamAudType = AUDIO_ENC_TYPE_G711A;
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    board::appendSound(board::SoundInput::Microphone, {}); // a silent room
+    ENCODER_PARAM stream = {};
+    stream.streamType = ENCODER_STREAM_AUDIO;
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0, stream), 0);
+    auto hear = [&](u32 length) {
+        const u32 start = host.para.netPool[0][0].wIdx;
+        EXPECT_TRUE(waitUntil([&] { return host.live(0, 0, start).size() > length; }));
+    };
+    const std::vector<i16> clip = test::tone(resident, talkRate, talkRate);
+    for (bool isStopped : {false, true}) {
+        ASSERT_EQ(host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, test::rawClip(clip, talkRate)), 0);
+        hear(talkRate / 2);
+        if (isStopped) {
+            EXPECT_EQ(host.send(HOST_CMD_STOP_AUDIO_PLAY_BACK, 0), 0);
+        }
+        hear(2 * talkRate);
+    }
+    const std::vector<i16> samples =
+        decodeTalk(AUDIO_ENC_TYPE_G711A,
+                   joinPackets(test::streamReader().readRtpSound(host.live(0, 0)), false));
+    const auto [least, most] = std::ranges::minmax(samples);
+    EXPECT_LT(most - least, 200);
+}
+
+TEST(HostStream, CarriesNoStationWhereThereIsNone)
+{
+    TestHost host(127);
+    host.para.audioAttr.chnCnt = 2;
+    host.para.encChnCnt = 0;
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, 0, on), 0);
+    SAL_msleep(500);
+    EXPECT_EQ(test::logged("SystemPrm_writeToNetPool"), 0U);
+    EXPECT_EQ(test::logged("there is no stream"), 1U);
 }
 
 TEST(HostTalkFailure, IsToldOnceAndThenTalkGoesOn)

@@ -118,6 +118,11 @@ TEST(Ring, IsPlayedToTheLastSample)
         EXPECT_NEAR(sound.size(), mp3.audioDataLen, 1000) << "128 kbit/s: a byte for each sample";
         EXPECT_GT(test::strength(std::span(sound).subspan(3200, 16000), 500, 16000), 5500);
     }
+    const Clip quiet(AUDIO_ENC_TYPE_MP3, 0, test::mp3Tone(500, 24000, 250, 8000));
+    board::clearPlayedSound(0);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &quiet), 0);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
+    EXPECT_NEAR(heard(0).size(), 6 * 16000, 2000);
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
 }
 

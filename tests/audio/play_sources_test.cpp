@@ -5,6 +5,7 @@
 
 #include "audio/codec/g711.h"
 #include "audio/play/mixing.h"
+#include "audio/play/output.h"
 #include "audio/play/talk_sources.h"
 #include "audio/stream_sound.h"
 #include "tests/audio/play_board.h"
@@ -164,6 +165,31 @@ TEST(PlaySources, StayLiveUnderOneThatIsSilent)
     EXPECT_EQ(host.next(), host.expected());
 }
 
+TEST(PlaySources, CatchUpWithTalkThatHasPiledUp)
+{
+    LiveBoard host;
+    auto isLive = [&] {
+        host.feed();
+        board::advanceClock(40);
+        return host.next() == host.expected();
+    };
+    for (LiveBoard::Source source : {LiveBoard::TALKBACK, LiveBoard::LOOPBACK}) {
+        host.set(source, true);
+        for (u32 i = 0; i < 10; i++)
+            isLive();
+        EXPECT_TRUE(isLive()) << source;
+        for (u32 i = 0; i < 10; i++) // who sends was held up
+            host.feed();
+        for (u32 i = 0; i < 20; i++)
+            EXPECT_FALSE(isLive()) << source;
+        for (u32 i = 0; i < 10; i++)
+            isLive();
+        for (u32 i = 0; i < 50; i++)
+            EXPECT_TRUE(isLive()) << source;
+        host.set(source, false);
+    }
+}
+
 TEST(PlaySources, AreMixedByTheHostsPriorities)
 {
     LiveBoard host;
@@ -208,34 +234,64 @@ TEST(PlaySources, AreMixedByTheHostsPriorities)
 TEST(PlaySources, HaveNoGapsWhateverTheCodec)
 {
     LiveBoard host;
-    const Samples samples = test::tone(500, 8000, 64 * 1024);
     Encoder encoder;
-    for (u32 enType : {AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_G726, AUDIO_ENC_TYPE_AAC}) {
+    for (auto [enType, code] : {std::array<u32, 2>{AUDIO_ENC_TYPE_G711U, 0x7110},
+                                {AUDIO_ENC_TYPE_G722, 0x7221},
+                                {AUDIO_ENC_TYPE_G726, 0x7262},
+                                {AUDIO_ENC_TYPE_AAC, 0x2001}}) {
         SCOPED_TRACE(enType);
+        const u32 rate = enType == AUDIO_ENC_TYPE_G722 ? 16000 : 8000, frame = rate / 25;
+        const Samples samples = test::tone(500, rate, 75 * 1024); // whole frames of all codecs
+        host.status.procPrm[0].upRate = rate;
         std::vector<u8> stream;
-        for (u32 i = 0; i + 320 <= samples.size(); i += 320) {
+        for (u32 i = 0; i < samples.size(); i += frame) {
             encoder.enType = enType;
             encoder.inAddr = reinterpret_cast<const u8 *>(&samples[i]);
-            encoder.inLen = 640;
+            encoder.inLen = frame * 2;
             if (Audio_drvProcess(0, &encoder) == 0)
                 stream.insert(stream.end(), encoder.outAddr, encoder.outAddr + encoder.outLen);
         }
-        AUDIO_STREAM_SOUND &sound = host.line.stAudTbDn;
         host.set(LiveBoard::STREAM, true);
-        sound.enType = enType;
         Samples played;
-        for (std::span<const u8> rest = stream; rest.size() >= 200; rest = rest.subspan(200)) {
-            std::ranges::copy(rest.first(200), sound.data + sound.fill);
-            sound.fill += 200;
+        auto play = [&] {
             void *data;
             u32 len, sampleRate;
             while (Audio_drvGetPlayData(0, &data, &len, &sampleRate) == 0)
                 played.insert(played.end(), static_cast<i16 *>(data),
                               static_cast<i16 *>(data) + len / 2);
+        };
+        for (std::span<const u8> rest = stream; !rest.empty();) {
+            const AUDIO_TB_DATA piece = {0, code, rest.data(), std::min<u32>(rest.size(), 201)};
+            ASSERT_EQ(Audio_drvTBDataExchange(0, &piece), 0);
+            rest = rest.subspan(piece.len);
+            play();
         }
-        EXPECT_GT(played.size() + 4096, samples.size());
-        EXPECT_GT(test::strength(std::span(played).subspan(4096, 48000), 500, 8000), 7000);
+        EXPECT_GT(test::strength(std::span(played).subspan(4096, 48000), 500, rate), 7000);
+        board::advanceClock(150); // nothing more comes: the end is heard, too
+        play();
+        EXPECT_EQ(played.size(), samples.size());
         host.set(LiveBoard::STREAM, false);
+    }
+}
+
+TEST(PlaySources, FillUpAStreamOnlyWhenTheSpeakerFallsSilent)
+{
+    LiveBoard host;
+    host.set(LiveBoard::STREAM, true);
+    const Samples frame(320, 400);
+    for (u32 i = 0; i < 8; i++) {
+        u32 len = 640;
+        ASSERT_EQ(Audio_drvAoSendFrame(0, frame.data(), &len), 0);
+    }
+    const std::vector<u8> half(160, host.codeOf(LiveBoard::STREAM, 0));
+    const AUDIO_TB_DATA piece = {0, 0x7111, half.data(), u32(half.size())};
+    ASSERT_EQ(Audio_drvTBDataExchange(0, &piece), 0);
+    board::advanceClock(110);
+    if (const i16 sample = host.next();
+        dsp::soundAhead(0, 0) > 40) { // else the machine is too busy
+        EXPECT_EQ(sample, 0);
+        ASSERT_EQ(Audio_drvTBDataExchange(0, &piece), 0);
+        EXPECT_EQ(host.next(), host.valueOf(LiveBoard::STREAM, 0)) << "whole";
     }
 }
 
@@ -264,4 +320,17 @@ TEST(PlaySources, KeepTheRateOfAStreamsAac)
         }
     }
     EXPECT_GT(test::strength(std::span(played).subspan(4096, 16000), 500, rate), 7000);
+}
+
+TEST(PlaySources, PlayTheHostsTalkAtTheRateOfItsCodec)
+{
+    LiveBoard host;
+    host.line.sdkTbEnType = AUDIO_ENC_TYPE_G722;
+    host.set(LiveBoard::TALKBACK, true);
+    host.feed();
+    void *data;
+    u32 len, sampleRate;
+    ASSERT_EQ(Audio_drvGetPlayData(0, &data, &len, &sampleRate), 0);
+    EXPECT_EQ(sampleRate, 16000U);
+    EXPECT_EQ(len, 1280U);
 }

@@ -73,8 +73,11 @@ TEST_P(AudioInputs, GiveWhatTheyHear)
 
     board::failNext("vendor_audiocap_get");
     EXPECT_EQ(Audio_halAiGetFrame(1, &frame), -1);
-    for (u32 i = 0; i < 20; i++) // each block is given back: the board lends eight
-        EXPECT_EQ(Audio_halAiGetFrame(1, &frame), 0);
+    for (u32 refusals : {0, 3, 5, 5}) { // each block is given back: the board lends eight
+        board::failNext("hd_audiocap_release_out_buf", refusals);
+        for (u32 i = 0; i < 20; i++)
+            EXPECT_EQ(Audio_halAiGetFrame(1, &frame), 0) << refusals;
+    }
     EXPECT_EQ(Audio_halAiStopChn(1), 0);
     EXPECT_EQ(Audio_halAiGetFrame(1, &frame), -1);
     EXPECT_EQ(Audio_halAiStartChn(2), -1);

@@ -4,9 +4,8 @@
 
 #include <atomic>
 
+#include "audio/audio_status.h"
 #include "audio/audio_tsk.h"
-#include "audio/talk/capture.h"
-#include "audio/talk/distribution.h"
 #include "platform/thread.h"
 #include "system/soc_start.h"
 #include "tests/support/start_failures.h"
@@ -25,9 +24,10 @@ extern "C" int pthread_create(pthread_t *thread, const pthread_attr_t *attribute
 {
     static auto *create =
         reinterpret_cast<decltype(&pthread_create)>(dlsym(RTLD_NEXT, "pthread_create"));
-    if (entry == Audio_drvDupAudioThrMain && isShort)
+    AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[0];
+    if (arg == &up.dupThread && isShort)
         return EAGAIN;
-    captureThreads += entry == Audio_drvGetAudioThrMain;
+    captureThreads += arg == &up.captureThread;
     return create(thread, attributes, entry, arg);
 }
 

@@ -14,25 +14,18 @@ constexpr u32 unitBytes = 2 * TALKBACK_FRAME_SIZE;
 /** Plays a tone on the speaker, which the microphone hears too. */
 class Speaker {
 public:
-    explicit Speaker(TalkHost &host) : source_(host.status.dnLine[0].curSource)
+    Speaker()
     {
         EXPECT_EQ(Audio_halAoStartChn(0), 0);
-        source_ = AUDIO_CUR_RING;
-        player_ = std::thread([this] {
+        player_ = std::jthread([](std::stop_token stop) {
             const std::vector<i16> tone = test::tone(echoHertz, AUDIO_DEVICE_RATE, 640);
-            while (source_)
+            while (!stop.stop_requested())
                 Audio_halAoSendFrame(0, tone.data(), tone.size() * sizeof(i16));
         });
     }
-    ~Speaker()
-    {
-        source_ = AUDIO_CUR_NONE;
-        player_.join();
-    }
 
 private:
-    std::atomic<u32> &source_;
-    std::thread player_;
+    std::jthread player_;
 };
 
 struct Talk {
@@ -57,7 +50,7 @@ TEST_P(TalkToHost, CarriesTheVoiceWithoutGapOrEcho)
     TalkHost host(100);
     host.startTalk();
     host.status.procPrm[0].upRate = host.status.procPrm[0].dnRate = talk.rate;
-    Speaker speaker(host);
+    Speaker speaker;
 
     // A busy machine loses blocks and frames, but not every time.
     double stray = 1, level = 0, echo = 0;

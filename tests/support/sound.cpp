@@ -74,10 +74,10 @@ AUDIO_PLAY_PRM test::rawClip(const std::vector<i16> &samples, u32 rate)
     return clip;
 }
 
-std::vector<u8> test::mp3Tone(u32 hertz, u32 rate, u32 frames)
+std::vector<u8> test::mp3Tone(u32 hertz, u32 rate, u32 frames, u32 bitRate)
 {
     const u32 frameSamples = (rate < 32000 ? 576 : 1152) * 2;
-    auto encoder = board::codecs().makeSoundCoder({board::SoundCodec::Mp3, true, 2, rate});
+    auto encoder = board::codecs().makeSoundCoder({board::SoundCodec::Mp3, true, 2, rate, bitRate});
     const std::vector<i16> samples = tone(hertz, rate, frames * frameSamples / 2, 8000, 2);
     std::vector<u8> file;
     for (u32 i = 0; i < frames; i++) {

@@ -34,7 +34,7 @@ std::vector<i16> speakUtterance(u32 hertz, u32 ms);
 /** Samples as the host has them played; of type 1 and the lowest rank. */
 AUDIO_PLAY_PRM rawClip(const std::vector<i16> &samples, u32 rate = 16000);
 
-/** So many frames of an MP3 file with such a tone: stereo, 128 kbit/s. */
-std::vector<u8> mp3Tone(u32 hertz, u32 rate, u32 frames);
+/** So many frames of an MP3 file with such a tone, in stereo. */
+std::vector<u8> mp3Tone(u32 hertz, u32 rate, u32 frames, u32 bitRate = 128000);
 
 } // namespace test

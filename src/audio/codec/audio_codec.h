@@ -9,6 +9,9 @@
 // A decoder keeps what was not played: its thread leaves the number of these bytes, which are the
 // last of the block, in pcmLeft, and the next block begins with them. A new codec and clearReq drop
 // them.
+//
+// A few bytes of MP3 can be seconds of sound. While hasMore is 1, the output was full: the next
+// call comes without input (inLen 0) and goes on.
 #pragma once
 
 #include "dsp/codec.h"
@@ -56,7 +59,8 @@ struct AUDIO_CODEC_HNDL {
     u32 pcmLeft;
 
     // Results.
-    u32 outLen; // MP3 goes on behind it: the owner clears it
+    u32 outLen;  // MP3 goes on behind it: the owner clears it
+    u32 hasMore; // 1: MP3 that waits for room in the output
     u32 mp3SampleRate;
     u32 mp3Channels;
 
@@ -65,6 +69,7 @@ struct AUDIO_CODEC_HNDL {
     AUDIO_CODER coders[AUDIO_ENC_TYPE_CNT]; // by AUDIO_ENC_TYPE
     u32 curType;
     u32 workFill;
+    u32 stepLen;  // of the last input of MP3
     u32 outTotal; // samples that outAddr holds, in bytes; the last pcmLeft of them were not played
 };
 

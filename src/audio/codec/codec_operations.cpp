@@ -65,6 +65,7 @@ i32 Audio_halEncClear(AUDIO_CODEC_HNDL *ctx)
 {
     ctx->workFill = 0;
     ctx->pcmLeft = 0;
+    ctx->hasMore = 0;
     return 0;
 }
 

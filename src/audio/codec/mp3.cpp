@@ -12,6 +12,7 @@ LOG_SOURCE("DSP_VDEC", "audio_hal");
 namespace {
 
 constexpr u32 frameBytesMax = 4608; // 1,152 samples of two channels
+static_assert(AUDIO_DEC_LEFT_MAX + frameBytesMax <= AUDIO_DEC_OUT_SIZE);
 
 /** Decodes one frame to the end of the output; false when there was none, or a damaged one. */
 bool decodeFrame(AUDIO_CODEC_HNDL &ctx, ZOR_MPAUDDEC_CALL &call)
@@ -34,28 +35,34 @@ bool decodeFrame(AUDIO_CODEC_HNDL &ctx, ZOR_MPAUDDEC_CALL &call)
         return false;
     ctx.mp3SampleRate = info.sampleRate;
     ctx.mp3Channels = info.channels;
-    // Only long silence has so few bytes that its samples do not fit: it becomes shorter.
-    if (ctx.outLen + call.outBytes + frameBytesMax <= ctx.outSize)
-        ctx.outLen += call.outBytes;
+    ctx.outLen += call.outBytes;
     return true;
 }
 
 /**
- * Decodes what has come. Of a file, a step's worth stays back until the end, so that the decoder
- * sees what follows a frame; live sound only waits until the next frame may be whole.
+ * Decodes what has come, as far as the output has room. Of a file, a step's worth stays back until
+ * the end, so that the decoder sees what follows a frame; live sound only waits until the next
+ * frame may be whole.
  */
 i32 decodeFrames(AUDIO_CODEC_HNDL &ctx, bool isLive)
 {
     dsp::collectInput(ctx);
+    if (ctx.inLen > 0)
+        ctx.stepLen = ctx.inLen;
+    ctx.hasMore = 0;
     u32 frames = 0, taken = 0, needed, consumed;
     do {
+        if (ctx.outLen + frameBytesMax > ctx.outSize) {
+            ctx.hasMore = 1;
+            break;
+        }
         ZOR_MPAUDDEC_CALL call = {ctx.workBuf + taken,
                                   reinterpret_cast<i16 *>(ctx.outAddr + ctx.outLen),
                                   ctx.workFill - taken, 0, 0};
         frames += decodeFrame(ctx, call);
         consumed = std::min(call.consumedBytes, call.inBytes);
         taken += consumed;
-        needed = isLive ? consumed : ctx.lastData ? 1 : ctx.inLen;
+        needed = isLive ? consumed : ctx.lastData ? 1 : ctx.stepLen;
     } while (consumed > 0 && ctx.workFill - taken >= needed);
     dsp::dropInput(ctx, taken);
     LOG_DEBUG("MP3 dec %u frames, outLen:%u", frames, ctx.outLen);
@@ -119,7 +126,7 @@ i32 Audio_HalCheckMP3Dec(const MPAUDDEC_INFO *info, const ZOR_MPAUDDEC_CALL *rec
 i32 Audio_HalMP3DecDeInit(AUDIO_CODEC_HNDL *ctx)
 {
     dsp::closeInstance(ctx->coders[AUDIO_ENC_TYPE_MP3]);
-    ctx->workFill = 0;
+    Audio_halEncClear(ctx);
     LOG_INFO("DeInit MP3 Decode Success !!!\r");
     return 0;
 }

@@ -51,7 +51,7 @@ i32 Audio_drvSetBroadcastParam(u32 chan, AUDIO_BROADCAST_PRM *prm)
     if (!dsp::checkPiece(chan, piece))
         return -1;
     FileBroadcast &broadcast = broadcasts[chan];
-    std::atomic<u32> &bcActive = g_stAudioDrvStatus.dnLine[chan].bcActive;
+    AUDIO_SWITCH &bcActive = g_stAudioDrvStatus.dnLine[chan].bcActive;
 
     std::unique_lock guard(broadcast.lock);
     if (prm->fileID == 0 || prm->fileID == broadcast.interruptFileID) {

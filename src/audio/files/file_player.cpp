@@ -160,10 +160,10 @@ bool FilePlayer::playMp3(const Node &node)
     session_ = node.session;
 
     auto *data = static_cast<const u8 *>(node.data);
-    for (u32 offset = 0; offset < node.length; offset += decoder_.inLen) {
+    for (u32 offset = 0; offset < node.length || decoder_.hasMore; offset += decoder_.inLen) {
         decoder_.enType = node.enType;
         decoder_.inAddr = data + offset;
-        decoder_.inLen = std::min(mp3Step, node.length - offset);
+        decoder_.inLen = decoder_.hasMore ? 0 : std::min(mp3Step, node.length - offset);
         decoder_.lastData = node.isFinal && offset + decoder_.inLen == node.length;
         decoder_.outLen = 0;
         if (Audio_drvProcess(chan_, &decoder_) != 0) {

@@ -53,16 +53,20 @@ u32 playChunk(u32 chan)
     broadcast.session = session;
     decoder.inAddr = chunk;
     decoder.inLen = size;
-    decoder.outLen = 0;
-    if (Audio_drvProcess(chan, &decoder) != 0) {
-        LOG_ERROR("==== MP3 DEC failed <chan %d>!!!! =====", chan);
-        return 0;
-    }
-    dsp::dumpAudio(line.dumpRtBroadcast, decoder.outAddr, decoder.outLen,
-                   "Audio_RTBroadcast_chn%d.pcm", chan);
-    line.dumpRtBroadcast.count += line.dumpRtBroadcast.enable != 0;
-    broadcast.buffer.write(session, {decoder.mp3SampleRate, decoder.mp3Channels}, decoder.outAddr,
-                           decoder.outLen);
+    do {
+        decoder.outLen = 0;
+        if (Audio_drvProcess(chan, &decoder) != 0) {
+            LOG_ERROR("==== MP3 DEC failed <chan %d>!!!! =====", chan);
+            break;
+        }
+        dsp::dumpAudio(line.dumpRtBroadcast, decoder.outAddr, decoder.outLen,
+                       "Audio_RTBroadcast_chn%d.pcm", chan);
+        line.dumpRtBroadcast.count += line.dumpRtBroadcast.enable != 0;
+        if (!broadcast.buffer.write(session, {decoder.mp3SampleRate, decoder.mp3Channels},
+                                    decoder.outAddr, decoder.outLen))
+            break;
+        decoder.inLen = 0;
+    } while (decoder.hasMore);
     return 0;
 }
 

@@ -117,6 +117,8 @@ void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const Clip
 /** Copies what comes next; what the clip's end lacks is silence. Answers the length without it. */
 u32 takeStep(AUDIO_RING &ring, Clip &clip)
 {
+    if (clip.decoder.codec.hasMore) // of the last step
+        return 0;
     const u32 unit = ring.loopCnt % ring.frmNum;
     const u32 length = std::min(clip.stepLen, ring.dataLen - unit * unitLen);
     memcpy(clip.step, clip.ringBuf + unit * unitLen, length);
@@ -132,7 +134,8 @@ bool isTimeUp(const Clip &clip)
 
 bool AudIsPlayEnd(const AUDIO_RING &ring, const Clip &clip)
 {
-    return isTimeUp(clip) || (clip.playTime == 0 && ring.loopCnt == ring.frmNum);
+    return isTimeUp(clip) ||
+           (clip.playTime == 0 && ring.loopCnt == ring.frmNum && !clip.decoder.codec.hasMore);
 }
 
 /** Hands out a frame of what the last steps gave. The clip's last one can lack samples. */
@@ -144,7 +147,7 @@ bool takeDecoded(Clip &clip, u32 clipRate, void **data, u32 *len, u32 *sampleRat
     *sampleRate = isMp3 ? codec.mp3SampleRate : clipRate;
     *len = dsp::audioFrameBytes(*sampleRate);
     const u32 length = isStereo ? 2 * *len : *len;
-    if (codec.lastData)
+    if (codec.lastData && !codec.hasMore)
         clip.decoder.fillUp(length);
     *data = clip.decoder.take(length);
     if (*data && isStereo) {

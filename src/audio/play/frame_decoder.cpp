@@ -35,7 +35,7 @@ bool FrameDecoder::decode(u32 chan, u32 enType, const void *data, u32 length, u3
     codec.enType = enType;
     codec.inAddr = static_cast<const u8 *>(data);
     codec.inLen = length;
-    codec.pcmLeft = codec.outLen - taken_;
+    codec.pcmLeft = left();
     codec.outLen = codec.pcmLeft;
     taken_ = 0;
     i32 result = Audio_drvProcess(chan, &codec);
@@ -50,7 +50,7 @@ bool FrameDecoder::decode(u32 chan, u32 enType, const void *data, u32 length, u3
 
 void *FrameDecoder::take(u32 length)
 {
-    if (length == 0 || codec.outLen - taken_ < length) // 0: MP3 that has told no format yet
+    if (length == 0 || left() < length) // 0: MP3 that has told no format yet
         return nullptr;
     taken_ += length;
     return codec.outAddr + taken_ - length;
@@ -58,11 +58,11 @@ void *FrameDecoder::take(u32 length)
 
 void FrameDecoder::fillUp(u32 length)
 {
-    const u32 left = codec.outLen - taken_;
-    if (left == 0 || left >= length)
+    const u32 rest = left();
+    if (rest == 0 || rest >= length)
         return;
-    memmove(codec.outAddr, codec.outAddr + taken_, left);
-    memset(codec.outAddr + left, 0, length - left);
+    memmove(codec.outAddr, codec.outAddr + taken_, rest);
+    memset(codec.outAddr + rest, 0, length - rest);
     codec.outLen = length;
     taken_ = 0;
 }
@@ -70,6 +70,7 @@ void FrameDecoder::fillUp(u32 length)
 void FrameDecoder::restart()
 {
     codec.clearReq = 1;
+    codec.hasMore = 0;
     codec.outLen = taken_ = 0;
 }
 

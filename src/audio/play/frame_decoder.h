@@ -22,6 +22,8 @@ public:
     bool decode(u32 chan, u32 enType, const void *data, u32 length, u32 sampleRate);
     /** The next samples, which stay until decode() is called; NULL when there are fewer bytes. */
     void *take(u32 length);
+    /** How many bytes of samples wait to be taken. */
+    u32 left() const { return codec.outLen - taken_; }
     /** Behind the last piece: makes a whole frame of what is left. */
     void fillUp(u32 length);
     /** Other sound follows: what is left is dropped. */

@@ -53,19 +53,20 @@ i32 Audio_drvGetAmerPlayData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
     AUDIO_DNLINE_CHN &line = g_stAudioDrvStatus.dnLine[chan];
     const Chosen chosen = chooseSources(chan);
-    bool isHeard = false;
+    u32 heard = 0;
     for (u32 input = 0; input < inputCount; input++) {
         if (!chosen[input] || chosen[input]->getData(chan, data, len, sampleRate) != 0)
             continue;
         LOG_DEBUG("Audio Dn get %s data <chan: %d>", chosen[input]->name, chan);
         if (Audio_drvAmerDataProcess(chan, input, *data, *len, *sampleRate) == 0)
-            isHeard = true;
+            heard |= 1U << chosen[input]->mixSource;
         else
             LOG_ERROR("Audio_drvAmerDataProcess err <chan: %d>!!!", chan);
     }
-    line.curSource = isHeard ? AUDIO_CUR_MIXED : AUDIO_CUR_NONE;
-    dsp::giveUpOthers(chan, chosen[0], chosen[1], isHeard);
-    if (!isHeard)
+    g_stAudioDrvStatus.stAmer[chan].heard = heard;
+    line.curSource = heard ? AUDIO_CUR_MIXED : AUDIO_CUR_NONE;
+    dsp::giveUpOthers(chan, chosen[0], chosen[1], heard);
+    if (!heard)
         return -1;
 
     if (Audio_drvAmerProcess(chan) != 0) {

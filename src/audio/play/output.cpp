@@ -1,6 +1,8 @@
 #include "audio/play/output.h"
 
+#include <algorithm>
 #include <cstdio>
+#include <functional>
 #include <utility>
 
 #include "audio/audio_status.h"
@@ -18,6 +20,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 constexpr u32 idleTime = 600; // milliseconds
+constexpr u32 frameTime = 1000 / AUDIO_FRAMES_PER_SECOND;
 constexpr u32 frameLen = dsp::audioFrameBytes(AUDIO_DEVICE_RATE);
 
 using Frame = i16[frameLen / sizeof(i16)];
@@ -34,8 +37,14 @@ struct Player {
     AUDIO_RESAMPLE_HNDL resampler; // for what the fixed instance does not take
     bool isOpen[AUDIO_CHN_MAX];    // by output, as the next
     u32 lastTime[AUDIO_CHN_MAX];
+    u32 endTime[AUDIO_CHN_MAX]; // when it will have played all
 };
 Player players[AUDIO_CHN_MAX];
+
+u32 timeLeft(u32 endTime, u32 now)
+{
+    return std::max(i32(endTime - now), 0);
+}
 
 bool openOutput(u32 chan, u32 index)
 {
@@ -153,20 +162,27 @@ i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len)
         LOG_DEBUG("<AoChn: %d> Audio send frame Interval time: %u", output,
                   now - player.lastTime[output]);
         player.lastTime[output] = now;
+        player.endTime[output] = now + timeLeft(player.endTime[output], now) + frameTime;
         *len -= length;
     }
     return 0;
 }
 
-void dsp::closeIdleOutputs(u32 chan)
+u32 dsp::soundAhead(u32 chan, u32 output)
+{
+    return timeLeft(players[chan].endTime[output], SysHal_drvGettime());
+}
+
+bool dsp::closeIdleOutputs(u32 chan)
 {
     Player &player = players[chan];
     if (g_stAudioDrvStatus.dnLine[chan].aoCtrlOff)
-        return;
+        return true;
     const u32 now = SysHal_drvGettime();
     for (u32 output = 0; output < AUDIO_CHN_MAX; output++)
         if (player.isOpen[output] && now - player.lastTime[output] > idleTime) {
             player.isOpen[output] = !closeOutput(chan, output);
             player.lastTime[output] = now; // a device that refuses is asked again later
         }
+    return std::ranges::none_of(player.isOpen, std::identity());
 }

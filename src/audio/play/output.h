@@ -14,7 +14,13 @@ i32 Audio_drvAoSendFrame(u32 chan, const void *data, u32 *len);
 
 namespace dsp {
 
-/** Closes the outputs on which the channel has not played for a while. */
-void closeIdleOutputs(u32 chan);
+/** For how many milliseconds an output has sound of the channel to play. */
+u32 soundAhead(u32 chan, u32 output);
+
+/**
+ * Closes the outputs on which the channel has not played for a while; false while there is one
+ * that has to be closed later.
+ */
+bool closeIdleOutputs(u32 chan);
 
 } // namespace dsp

@@ -1,5 +1,7 @@
 #include "audio/play/source_choice.h"
 
+#include <algorithm>
+
 #include "audio/files/audio_broadcast.h"
 #include "audio/files/ring_list.h"
 #include "audio/play/audio_ring.h"
@@ -44,6 +46,13 @@ constexpr dsp::PlaySource sources[] = {
 } // namespace
 
 constinit const std::span<const dsp::PlaySource> dsp::playSources = sources;
+
+bool dsp::hasPlaySource(u32 chan)
+{
+    return std::ranges::any_of(playSources, [&](const PlaySource &source) {
+        return source.isActive(g_stAudioDrvStatus.dnLine[chan]);
+    });
+}
 
 void dsp::giveUpOthers(u32 chan, const PlaySource *first, const PlaySource *second, bool isHeard)
 {

@@ -26,6 +26,9 @@ struct PlaySource {
 /** All sources, the most important first. */
 extern const std::span<const PlaySource> playSources;
 
+/** Whether the channel has any sound to play, or waits for some. */
+bool hasPlaySource(u32 chan);
+
 /** Lets all sources but one or two go on unheard. `isHeard`: these have given a frame. */
 void giveUpOthers(u32 chan, const PlaySource *first, const PlaySource *second, bool isHeard);
 

@@ -326,6 +326,11 @@ i32 Audio_halAoSendFrame(u32 chan, const void *data, u32 len)
     return 0;
 }
 
+bool dsp::isOutputOpen(u32 chan)
+{
+    return outputs[chan].isStarted;
+}
+
 i32 dsp::setOutputGain(u32 chan, u32 gain)
 {
     Output *output = findOutput(chan);

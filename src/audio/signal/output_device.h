@@ -7,6 +7,9 @@ namespace dsp {
 
 bool createOutputDevices(const AUDIO_HAL_PRM &prm, u32 count);
 
+/** Whether the output runs: it may still play what it was sent last. */
+bool isOutputOpen(u32 chan);
+
 /** Applies at once, also to a running output. */
 i32 setOutputGain(u32 chan, u32 gain);
 

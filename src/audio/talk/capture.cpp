@@ -27,7 +27,6 @@ constexpr u32 lineInput = 1;
 
 // Milliseconds.
 constexpr u32 turnPause = 5; // in which others get at the device
-constexpr u32 idlePause = 10;
 constexpr u32 refusedPause = 100;
 
 constexpr u32 missesMax = 70;
@@ -285,10 +284,10 @@ void *Audio_drvGetAudioThrMain(void *arg)
     LOG_INFO("-----chan:%d-----", chan);
     ENTER_THREAD("Audio_drvGetAudioThrMain");
     Capture capture(chan);
-    while (true) {
+    for (u32 pause = 0; capture.up.captureThread.turn(pause);)
         if (isWanted(capture.up))
-            SAL_msleep(work(capture) ? turnPause : refusedPause);
+            pause = work(capture) ? turnPause : refusedPause;
         else
-            SAL_msleep(rest(capture) ? idlePause : refusedPause);
-    }
+            pause = rest(capture) ? SAL_WAIT_FOREVER : refusedPause;
+    return nullptr;
 }

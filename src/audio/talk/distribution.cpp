@@ -17,9 +17,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
-// Milliseconds.
-constexpr u32 frameTimeout = 30; // then the switches are looked at again
-constexpr u32 roomPause = 10;
+constexpr u32 roomPause = 10; // milliseconds
 
 /** Coded bytes until they fill two frames of the talk-back ring, which takes no less. */
 struct TalkbackUnit {
@@ -164,13 +162,15 @@ void *Audio_drvDupAudioThrMain(void *arg)
     LOG_INFO("-----chan:%d-----", chan);
     ENTER_THREAD("Audio_drvDupAudioThrMain");
     Distribution dist(chan);
-    while (true) {
-        const bool hasFrame = dsp::takeDupFrame(chan, dist.frame, frameTimeout);
+    for (u32 pause = 0; dist.up.dupThread.turn(pause);) {
+        const bool hasFrame = dsp::takeDupFrame(chan, dist.frame);
         Audio_drvBackOut(chan);
         findListeners(dist);
         if (hasFrame)
             distribute(dist);
         else if (!dist.up.hasTalkListener())
             dist.turnTime = {};
+        pause = hasFrame ? 0 : SAL_WAIT_FOREVER;
     }
+    return nullptr;
 }

@@ -53,13 +53,14 @@ void Audio_drvSendDataToDupMod(u32 chan, const AUDIO_DUP_FRAME *frame)
     }
     copyFrame(queue.frames[index], *frame);
     SAL_quePut(queue.dupFullQue, index, SAL_WAIT_FOREVER);
+    g_stAudioDrvStatus.upLine[chan].dupThread.wake();
 }
 
-bool dsp::takeDupFrame(u32 chan, AUDIO_DUP_FRAME &frame, u32 timeout)
+bool dsp::takeDupFrame(u32 chan, AUDIO_DUP_FRAME &frame)
 {
     DupQueue &queue = dupQueues[chan];
     u32 index;
-    if (SAL_queGet(queue.dupFullQue, &index, timeout) != 0)
+    if (SAL_queGet(queue.dupFullQue, &index, SAL_NO_WAIT) != 0)
         return false;
     copyFrame(frame, queue.frames[index]);
     SAL_quePut(queue.dupEmptyQue, index, SAL_WAIT_FOREVER);

@@ -13,13 +13,13 @@ struct AUDIO_DUP_FRAME {
 extern "C" {
 i32 Audio_DupQueInit(u32 chan);
 
-/** Copies the frame. With three on their way already it is dropped. */
+/** Copies the frame, and wakes the distribution. With three on their way already it is dropped. */
 void Audio_drvSendDataToDupMod(u32 chan, const AUDIO_DUP_FRAME *frame);
 }
 
 namespace dsp {
 
-/** The next frame; false when none has come within so many milliseconds. */
-bool takeDupFrame(u32 chan, AUDIO_DUP_FRAME &frame, u32 timeout);
+/** The next frame; false when there is none. */
+bool takeDupFrame(u32 chan, AUDIO_DUP_FRAME &frame);
 
 } // namespace dsp

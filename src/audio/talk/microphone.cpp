@@ -1,9 +1,10 @@
-// At 8,000 Hz talk is only cleaned of noise while nothing plays. Recognition works at the device's
-// rate, and so does talk with G.722.
+// At 8,000 Hz talk is only cleaned of noise while the speaker is closed. Recognition works at the
+// device's rate, and so does talk with G.722.
 #include "audio/talk/microphone.h"
 
 #include "audio/signal/audio_aec.h"
 #include "audio/signal/audio_resample.h"
+#include "audio/signal/output_device.h"
 #include "platform/log.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
@@ -16,6 +17,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 constexpr u32 chan = 0;
+constexpr u32 speaker = 0; // on which the other channel can play, too
 constexpr u32 speechBytes = dsp::audioFrameBytes(AUDIO_DEVICE_RATE);
 
 // The stages of echo cancellation and noise reduction; the second of two while the line input works
@@ -25,7 +27,6 @@ constexpr u32 wideStage = 2;
 constexpr u32 speechStage = 4;
 
 AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
-const AUDIO_DNLINE_CHN &down = g_stAudioDrvStatus.dnLine[chan];
 
 } // namespace
 
@@ -45,7 +46,7 @@ void dsp::Microphone::hear(const Block &sound, const Block &echo, u32 talkRate, 
     if (!isForSpeech)
         aecAsrBuf_.fill = 0;
     talkRate_ = talkRate;
-    up.bypassAec = down.curSource != AUDIO_CUR_NONE;
+    up.bypassAec = isOutputOpen(speaker);
 
     if ((isForSpeech || isForWideTalk) &&
         !cleanWide(sound, echo, isForWideTalk, isForSpeech, isLineInActive))
@@ -112,7 +113,7 @@ void dsp::Microphone::cleanNarrow(const Block &sound, const Block &echo, bool is
     }
     i16 *clean = aecTalkBuf.end();
     const u32 stage = narrowStage + isLineInActive;
-    if (down.curSource == AUDIO_CUR_NONE) {
+    if (!up.bypassAec) {
         if (Audio_drvAnrProcess(stage, mic8kBuf, clean, std::size(mic8kBuf)) != 0) {
             LOG_ERROR("<chan %d> Audio_drvAnrProcess failed!", chan);
             return;

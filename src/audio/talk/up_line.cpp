@@ -6,7 +6,6 @@
 #include "audio/talk/dup_queue.h"
 #include "audio/talk/stream_packing.h"
 #include "platform/log.h"
-#include "platform/thread.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 
@@ -28,13 +27,6 @@ void prepare(AUDIO_CODEC_HNDL &coder, CoderBuffers &buffers)
     Audio_DrvEncReister(&coder);
 }
 
-i32 startThread(SAL_THR_ENTRY entry, u32 chan)
-{
-    pthread_t thread;
-    return SAL_thrCreate(&thread, entry, dsp::middlePriority(), 0,
-                         reinterpret_cast<void *>(uintptr_t(chan)));
-}
-
 } // namespace
 
 i32 Audio_drvInitUpLine(u32 chan)
@@ -51,10 +43,11 @@ i32 Audio_drvInitUpLine(u32 chan)
         return -1;
     }
     up.aiStopped = 1; // until somebody listens
-    return startThread(Audio_drvDupAudioThrMain, chan);
+    return up.dupThread.start(Audio_drvDupAudioThrMain, reinterpret_cast<void *>(chan));
 }
 
 i32 dsp::startCapture(u32 chan)
 {
-    return startThread(Audio_drvGetAudioThrMain, chan);
+    return g_stAudioDrvStatus.upLine[chan].captureThread.start(Audio_drvGetAudioThrMain,
+                                                               reinterpret_cast<void *>(chan));
 }
