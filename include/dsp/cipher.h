@@ -4,10 +4,10 @@
 // the stream that the host writes into the decode ring of HOST_CMD_AES_START. The same key
 // deciphers what the decode channel of this number receives.
 //
-// Packets tell of H.264 and µ-law, whatever the stream carries, and only H.264 can be read back. A
-// unit is enciphered with AES-128 in single blocks, from its header on: whole blocks, at most 4,096
-// bytes. In its packets the header stands before them once more, in clear. Sound is enciphered as a
-// whole, except for the bytes behind its last whole block.
+// Packets tell of H.264, whatever the stream carries, and only that can be read back. A unit is
+// enciphered with AES-128 in single blocks, from its header on: whole blocks, at most 4,096 bytes.
+// In its packets the header stands before them once more, in clear. Sound is enciphered as a whole,
+// except for the bytes behind its last whole block.
 #pragma once
 
 #include <cstddef>

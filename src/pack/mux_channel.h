@@ -30,7 +30,7 @@ struct MUX_CHAN {
     u32 mp4Delay;      // milliseconds, of a film's frames
     u32 rtpVideoClock; // 90 kHz
     u32 rtpAudioClock; // samples
-    u32 videoClock;    // of program streams and MP4
+    u32 videoClock;    // of MP4
     u32 audioClock;
 };
 

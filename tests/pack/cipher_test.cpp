@@ -54,6 +54,7 @@ protected:
         if (Cipher_drvGetEmptyStreamData(chan, &slot) != 0)
             return false;
         slot->kind = kind;
+        slot->audioType = audioType;
         slot->timeStamp = time += 40;
         slot->dataLen = data.size();
         slot->spsLen = sps.size();
@@ -112,6 +113,7 @@ protected:
     u32 chan = 1;
     static inline CIPHER_START_PRM start; // stays in use
     u64 time = 0;
+    u32 audioType = AUDIO_ENC_TYPE_G711U;
 };
 
 Bytes behind(size_t position, const Bytes &unit)
@@ -190,6 +192,15 @@ TEST_F(CipherTest, SoundOfAnyLengthComesBack)
     EXPECT_TRUE(received == sound);
     EXPECT_EQ(decipher(chan + 1, CIPHER_KIND_AUDIO, received), -1); // has no key
     EXPECT_TRUE(received == sound);
+}
+
+TEST_F(CipherTest, SoundKeepsItsCodec)
+{
+    run(makeKey(7));
+    audioType = AUDIO_ENC_TYPE_AAC;
+    ASSERT_TRUE(put(CIPHER_KIND_AUDIO, makeUnit({}, 160)));
+    receive(1);
+    EXPECT_EQ(start.netPool.vAddr[5], 0x80 | 104);
 }
 
 // Two producers share a channel, as an encoder and the sound of its stream.

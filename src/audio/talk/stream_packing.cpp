@@ -106,6 +106,7 @@ void encrypt(const AUDIO_UPLINE_CHN &up, const dsp::CodedSound &frame)
             Cipher_drvGetEmptyStreamData(stream, &slot) != 0)
             continue;
         slot->kind = CIPHER_KIND_AUDIO;
+        slot->audioType = frame.enType;
         slot->timeStamp = frame.pts;
         slot->dataLen = std::min(frame.length, CIPHER_DATA_SIZE);
         memcpy(slot->data, frame.data, slot->dataLen);
