@@ -12,6 +12,7 @@
 namespace dsp {
 
 constexpr u32 adtsHeaderSize = 7;
+constexpr u32 aacFrameSamples = 1024;
 
 inline constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
                                                   22050, 16000, 12000, 11025, 8000,  7350};

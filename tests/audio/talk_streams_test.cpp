@@ -40,7 +40,21 @@ struct StreamHost : TalkHost {
         EXPECT_TRUE(waitUntil([&] { return microphone.aiStopped == 1; }));
     }
 
-    std::vector<std::vector<u8>> memory;
+    /** How many samples the live packets of stream 0 are apart. */
+    std::vector<i32> timeSteps() const
+    {
+        std::vector<i32> steps;
+        u32 last = 0;
+        for (auto packets = live(0, 0); !packets.empty();
+             packets = packets.subspan(packets[2] | packets[3] << 8)) {
+            const u8 *stamp = packets.data() + 8;
+            const u32 time = stamp[0] << 24 | stamp[1] << 16 | stamp[2] << 8 | stamp[3];
+            steps.push_back(static_cast<i32>(time - std::exchange(last, time)));
+        }
+        return steps;
+    }
+
+    std::vector<std::vector<u8>> &memory = *new std::vector<std::vector<u8>>; // threads outlive it
 };
 
 } // namespace
@@ -77,15 +91,25 @@ TEST(StreamSound, HasEvenTimesWhateverTheCoderCollects)
     stream.enable = stream.rtp = host.microphone.stAudTb.rtpPack = 1;
     // A busy machine may lose frames in between.
     host.record([&] {
-        std::vector<u32> steps;
-        u32 last = 0;
-        for (auto packets = host.live(0, 0); !packets.empty();
-             packets = packets.subspan(packets[2] | packets[3] << 8)) {
-            const u8 *stamp = packets.data() + 8;
-            const u32 time = stamp[0] << 24 | stamp[1] << 16 | stamp[2] << 8 | stamp[3];
-            steps.push_back(time - std::exchange(last, time));
+        const std::vector<i32> steps = host.timeSteps();
+        return !std::ranges::search_n(steps, 5, 1024).empty();
+    });
+}
+
+TEST(StreamSound, OfAacHasTheTimeAtWhichADecoderGivesItBack)
+{
+    StreamHost host(AUDIO_ENC_TYPE_G711A);
+    AUDIO_STREAM_PACK &stream = host.microphone.streamTbl[0][0];
+    stream.enable = stream.rtp = host.microphone.stAudTb.rtpPack = 1;
+    size_t changedAt = 0;
+    host.record([&] {
+        const std::vector<i32> steps = host.timeSteps();
+        if (steps.size() > changedAt + 5) {
+            changedAt = steps.size();
+            const bool isAac = host.microphone.stAudTb.enType == AUDIO_ENC_TYPE_AAC;
+            host.microphone.stAudTb.enType = isAac ? AUDIO_ENC_TYPE_G711A : AUDIO_ENC_TYPE_AAC;
         }
-        return std::ranges::search_n(steps, 5, 1024U).size() == 5;
+        return std::ranges::find(steps, 320 - 2 * 1024) != steps.end();
     });
 }
 
