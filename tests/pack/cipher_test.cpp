@@ -354,6 +354,24 @@ TEST_F(CipherTest, ChannelsOutliveASecondStartOfTheLibraryAndEndWithIt)
     receive(1);
 }
 
+TEST_F(CipherTest, RecordsWithoutAddressShareOnePool)
+{
+    static CIPHER_START_PRM records[4];
+    const u32 lengths[] = {1'000'000, 1'000'000, 500'000, 2'000'000};
+    ASSERT_EQ(host.send(HOST_CMD_AES_CONFIG, chan, makeKey(7)), 0);
+    for (u32 i = 0; i < std::size(records); i++) {
+        records[i].netPool.TotalLen = lengths[i];
+        ASSERT_EQ(host.send(HOST_CMD_AES_START, chan, records[i]), 0);
+        EXPECT_EQ(records[i].netPool.vAddr == records[0].netPool.vAddr, i < 3) << i;
+    }
+    for (CIPHER_DEC_START_PRM prm : {CIPHER_DEC_START_PRM{}, CIPHER_DEC_START_PRM{}}) {
+        static const u8 *ring;
+        EXPECT_EQ(Cipher_drvConfigdecBuf(chan + 1, &prm), 0);
+        EXPECT_TRUE(!ring || ring == prm.decRing.pVirtAddr);
+        ring = prm.decRing.pVirtAddr;
+    }
+}
+
 // Board 107 enciphers a stream that the host writes into a ring.
 TEST_F(CipherTest, RingsOfTheHostKeepTheirLength)
 {
