@@ -105,6 +105,7 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
     AUDIO_UPLINE_CHN &up = status.upLine[chan];
     AUDIO_STREAM_PACK &carrier = up.streamTbl[0][0];
     carrier.rtp = carrier.enable = isOn;
+    carrier.isStopped = 0;
     if (isOn) {
         up.stAudTb.enType = SystemPrm_getDspInitPara()->streamAudType;
         Audio_drvEncPackStop(0);

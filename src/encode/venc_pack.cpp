@@ -162,7 +162,10 @@ i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     }
     if (chn.savePs)
         savePacked(chn, "ps", in);
-    return dsp::recordPacked(chn.DevChan, chn.SubChan, in);
+    const i32 result = dsp::recordPacked(chn.DevChan, chn.SubChan, in);
+    if (result == 0 && in.bKeyFrame)
+        chn.hasRecordedKey = 1;
+    return result;
 }
 
 /** Hands the frame to the encryption of the first camera's streams; longer ones are cut. */
@@ -265,6 +268,12 @@ void dsp::packFaces(const VENC_CHN &chn)
         .outBufSize = packers.outBufSize,
     };
     Vca_vencMakeAlgPack(&picture);
+}
+
+bool dsp::hasRecordedKey(u32 dev, u32 sub)
+{
+    const VENC_CHN *chn = findVencChannel(dev, sub);
+    return !chn || chn->hasRecordedKey;
 }
 
 i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)

@@ -61,6 +61,12 @@ i32 createMp4Packer(u32 dev, u32 sub, u32 *handle);
 /** Adds packets with the found faces to the last frame, wherever the stream itself goes. */
 void packFaces(const VENC_CHN &chn);
 
+/**
+ * Whether the stream's record pool has got a key frame since the host's start, with the map that
+ * tells players of the sound. True for a stream that has no pictures.
+ */
+bool hasRecordedKey(u32 dev, u32 sub);
+
 /** Writes a packed frame into the stream's record pool. */
 i32 recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed);
 
