@@ -107,4 +107,7 @@ namespace dsp {
 i32 openPacker(u32 type, u32 *chan);
 void closePacker(u32 chan);
 
+/** Whether MP4 packers take sound of this AUDIO_ENC_TYPE. */
+bool isFilmSound(u32 codec);
+
 } // namespace dsp

@@ -4,6 +4,7 @@
 #include "audio/codec/g711.h"
 #include "encode/venc_pack.h"
 #include "tests/audio/talk_host.h"
+#include "tests/support/log.h"
 #include "tests/support/stream_reader.h"
 
 namespace {
@@ -125,7 +126,7 @@ TEST(StreamSound, IsRecordedWithoutPicturesToo)
     VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[0][0];
     EXPECT_TRUE(waitUntil([&] {
         dsp::MutexGuard guard(packer.lock);
-        return packer.parts == 0;
+        return packer.parts == 0 && !packer.index.pBuf;
     }));
 
     test::StreamReader &reader = test::streamReader();
@@ -137,4 +138,16 @@ TEST(StreamSound, IsRecordedWithoutPicturesToo)
         std::erase(*sound, 0xD5); // silence, which also stands for frames that a busy machine loses
     EXPECT_GT(live.size(), 5000U);
     EXPECT_EQ(recorded, live);
+}
+
+TEST(StreamSound, StaysOutOfAFilmThatDoesNotKnowItsCodec)
+{
+    StreamHost host(AUDIO_ENC_TYPE_G726);
+    AUDIO_STREAM_PACK &stream = host.microphone.streamTbl[0][0];
+    stream.enable = stream.rtp = stream.mp4 = 1;
+    host.microphone.stAudTb.rtpPack = host.microphone.stAudTb.mp4Pack = 1;
+    host.microphone.dumpPacked.enable = 1;
+    host.record([&] { return host.live(0, 0).size() > 1000; });
+    EXPECT_EQ(test::logged("MP4"), 0U) << "no error for each frame";
+    EXPECT_EQ(gstMuxMp4DrvCtrl[0][0].parts, 0U);
 }

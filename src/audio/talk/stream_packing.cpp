@@ -170,6 +170,13 @@ void Audio_drvFrameMp4Pack(u32 chan, MUX_IN_DATA_BUFF &in)
     bool &isRecording = channelPackers[chan].isRecording;
     if (!up.dumpPacked.enable || !carrier.isOn() || !carrier.mp4)
         return;
+    if (!dsp::isFilmSound(in.uiAudioType)) {
+        static std::atomic<bool> isTold;
+        if (!isTold.exchange(true))
+            LOG_WARN("MP4 takes no sound of type %d, only the pictures are recorded",
+                     in.uiAudioType);
+        return;
+    }
     if (!isRecording)
         isRecording = dsp::beginMp4(0, chan, VENC_MP4_SOUND) == 0;
     if (!isRecording || dsp::appendMp4(0, chan, in) == -1)
