@@ -57,6 +57,11 @@ AvSoundEncoder::AvSoundEncoder(const SoundCoderSettings &settings)
     context_->sample_fmt =
         codec->sample_fmts[0] == AV_SAMPLE_FMT_S16 ? AV_SAMPLE_FMT_S16 : AV_SAMPLE_FMT_FLTP;
     av_channel_layout_default(&context_->ch_layout, settings.channels);
+    if (settings.codec == SoundCodec::Aac) { // with a bit rate it would save up for single frames
+        constexpr double quality = 0.2;
+        context_->flags |= AV_CODEC_FLAG_QSCALE;
+        context_->global_quality = static_cast<int>(quality * FF_QP2LAMBDA);
+    }
     avcodec_open2(context_.get(), nullptr, nullptr);
 
     frame_->nb_samples = std::min(context_->frame_size, coder.frameSamples);

@@ -4,10 +4,10 @@
 // the stream that the host writes into the decode ring of HOST_CMD_AES_START. The same key
 // deciphers what the decode channel of this number receives.
 //
-// Packets tell of H.264 and µ-law, whatever the stream carries, and only H.264 can be read back. A
-// unit is enciphered with AES-128 in single blocks, from its header on: whole blocks, at most 4,096
-// bytes. In its packets the header stands before them once more, in clear. Sound is enciphered as a
-// whole, except for the bytes behind its last whole block.
+// Packets tell of H.264, whatever the stream carries, and only that can be read back. A unit is
+// enciphered with AES-128 in single blocks, from its header on: whole blocks, at most 4,096 bytes.
+// In its packets the header stands before them once more, in clear. Sound is enciphered as a whole,
+// except for the bytes behind its last whole block.
 #pragma once
 
 #include <cstddef>
@@ -36,8 +36,8 @@ static_assert(sizeof(CIPHER_CONFIG_INFO) == 40);
 
 /**
  * Where the enciphered stream goes: packets as in the other network pools. The record stays in use.
- * Without an address the pool is allocated. Every start empties it; first come the frames, up to
- * four, that the last stop has left.
+ * Without an address it gets a pool of the library's, the same for all such records of a channel.
+ * Every start empties it; first come the frames, up to four, that the last stop has left.
  */
 struct CIPHER_START_PRM {
     u32 reserved0[2];

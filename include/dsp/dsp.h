@@ -160,6 +160,9 @@ static_assert(sizeof(SHARE_RING_INFO) == 36);
  * (InitDspSys); the host sets channel counts, packing, and a length or an address for each ring
  * that it wants, then sends HOST_CMD_DSP_INIT. Rings with a length and no address are allocated
  * then.
+ *
+ * With streamAudType or talkBackAudType 3 (G.722) the device sends no sound, since it records at
+ * 8,000 Hz. It plays the host's.
  */
 struct DSP_INIT_PARA {
     u32 viType;

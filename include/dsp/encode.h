@@ -68,7 +68,10 @@ enum ENCODER_RESOLUTION : u32 {
     ENCODER_RES_360X640 = 0x10D8,
 };
 
-/** Contents of a stream: these two carry audio. */
+/**
+ * Contents of a stream: these two carry audio. It begins with the parameters, in a program stream
+ * with pictures only behind their first key frame. A stop ends it until the next start.
+ */
 constexpr u32 ENCODER_STREAM_AUDIO = 0x1002;
 constexpr u32 ENCODER_STREAM_AUDIO_VIDEO = 0x1003;
 

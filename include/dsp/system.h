@@ -6,7 +6,8 @@
 /**
  * HOST_CMD_DSP_DEINIT, SIGINT and SIGALRM end the process with status 0. No event begins any more.
  * Those that the host still answers have a second: one that takes longer may run while `exit`
- * destroys the host's global objects.
+ * destroys the host's global objects. Films that are being recorded are completed first, which can
+ * take minutes with a long one.
  */
 enum SYS_HOST_CMD : u32 {
     HOST_CMD_DSP_INIT = 0x80000001,          // once; after a failure the next goes on from there

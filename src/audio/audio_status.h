@@ -15,7 +15,8 @@
 // - A lock stands first in its record and guards the plain words behind it. It is held for a copy
 //   or a decision, never while samples are decoded or resampled, the device is waited for, speech
 //   is called or the host gets an event: these follow when it is free again. No lock is taken while
-//   another is held, but for the one that puts texts in order (speech_play.cpp).
+//   another is held, but for the one that puts texts in order (speech_play.cpp) and that of the
+//   streams' pools, whose own locks come behind it.
 // - A coder (AUDIO_CODEC_HNDL), a resampler, a stage and their buffers belong to one thread. Others
 //   leave word when it is to begin anew (isNew).
 // - What a source hands to the playback thread stays untouched until that thread asks it again,
@@ -78,10 +79,14 @@ struct AUDIO_TALKBACK {
 
 /** Whether and how a stream carries the channel's sound. */
 struct AUDIO_STREAM_PACK {
-    std::atomic<u32> enable;
+    std::atomic<u32> enable;      // the host asks for it
+    std::atomic<u32> isStopped;   // with its pictures, until these start again
+    std::atomic<u32> hasPictures; // whose key frames tell a recording's player of the sound
     std::atomic<u32> ps;
     std::atomic<u32> mp4;
     std::atomic<u32> rtp;
+
+    bool isOn() const { return enable && !isStopped; }
 };
 
 /** Frames of talk on their way to a speaker. Equal indexes: none. */
@@ -120,6 +125,7 @@ struct AUDIO_UPLINE_CHN {
     AUDIO_TALKBACK stAudTb;         // follows from the next two: worked out by whoever changes them
     std::atomic<u32> isPackStopped; // until the next start
     AUDIO_STREAM_PACK streamTbl[AUDIO_CHN_MAX][DSP_STREAM_CNT]; // [camera][stream]
+    std::mutex packLock; // held while a frame goes into the streams' pools
     AUDIO_SWITCH loopEnable;
     AUDIO_SWITCH kwsEnable;
     AUDIO_SWITCH dvprEnable;

@@ -10,6 +10,8 @@ namespace {
 
 std::mutex updateLock;
 
+std::atomic<bool> startedStreams[AUDIO_CHN_MAX][DSP_STREAM_CNT]; // their pictures
+
 struct Stream {
     u32 DSP_INIT_PARA::*packFlags;
     u32 packers;      // that its sound can have
@@ -41,6 +43,16 @@ u32 findPackers(const DSP_INIT_PARA &para, u32 dev, u32 stream)
     return packers;
 }
 
+void setStopped(u32 dev, u32 stream, bool isStopped)
+{
+    for (u32 chan = 0; chan < AUDIO_CHN_MAX; chan++) {
+        AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
+        up.streamTbl[dev][stream].isStopped = isStopped;
+        Audio_drvUpdateTbPackFlag(chan);
+        std::lock_guard lastFrame(up.packLock);
+    }
+}
+
 } // namespace
 
 i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
@@ -60,6 +72,9 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
     carrier.ps = (packers & STREAM_PACK_PS) != 0;
     carrier.mp4 = (packers & STREAM_PACK_MP4) != 0;
     carrier.rtp = (packers & STREAM_PACK_RTP) != 0;
+    carrier.hasPictures = prm->streamType == ENCODER_STREAM_AUDIO_VIDEO;
+    if (prm->streamType == ENCODER_STREAM_AUDIO)
+        carrier.isStopped = 0; // it waits for no pictures
     carrier.enable = isNeeded;
     LOG_INFO(streams[stream].text, carrier.rtp.load(), carrier.ps.load(), carrier.mp4.load());
 
@@ -68,6 +83,20 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
         return Audio_drvEncPackStart(0);
     Audio_drvUpdateTbPackFlag(0);
     return 0;
+}
+
+void Audio_drvStreamStart(u32 dev, u32 stream)
+{
+    if (dev >= AUDIO_CHN_MAX)
+        return;
+    startedStreams[dev][stream] = true;
+    setStopped(dev, stream, false);
+}
+
+void Audio_drvStreamStop(u32 dev, u32 stream)
+{
+    if (dev < AUDIO_CHN_MAX && startedStreams[dev][stream].exchange(false))
+        setStopped(dev, stream, true);
 }
 
 i32 Audio_drvEncPackStart(u32 chan)
@@ -93,7 +122,7 @@ void Audio_drvUpdateTbPackFlag(u32 chan)
     u32 enable = 0, ps = 0, mp4 = 0, rtp = 0;
     for (const auto &camera : up.streamTbl)
         for (const AUDIO_STREAM_PACK &carrier : camera) {
-            if (!carrier.enable)
+            if (!carrier.isOn())
                 continue;
             enable = 1;
             ps |= carrier.ps;

@@ -119,6 +119,7 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
     AUDIO_UPLINE_CHN &up = status.upLine[chan];
     AUDIO_STREAM_PACK &carrier = up.streamTbl[0][0];
     carrier.rtp = carrier.enable = isOn && hasStream;
+    carrier.isStopped = 0;
     if (isOn) {
         up.stAudTb.enType = para.streamAudType;
         Audio_drvEncPackStop(0);

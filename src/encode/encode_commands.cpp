@@ -1,5 +1,6 @@
 // Host commands for encoder and snapshots.
 #include "audio/audio_tsk.h"
+#include "audio/stream_carriers.h"
 #include "dsp/dsp.h"
 #include "dsp/encode.h"
 #include "encode/jpeg_tsk.h"
@@ -20,16 +21,33 @@ using dsp::call;
 
 constexpr dsp::BoardSet audioOnlyBoards = {123}; // their first two streams carry no video
 
-i32 startMain(u32 chan, void *param)
+// The audio of a stream comes and goes with its video, and is packed as that is.
+
+template <STREAM_CHN stream>
+i32 start(u32 chan, void *)
 {
-    if (audioOnlyBoards.contains(SystemPrm_getDevBoardType())) {
-        LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
-        return 0;
-    }
-    return call<VENC_CmdStart, MAIN_STREAM_CHN>(chan, param);
+    const i32 result = VENC_CmdStart(chan, stream);
+    if (result == 0)
+        Audio_drvStreamStart(chan, stream);
+    return result;
 }
 
-/** The audio of a stream is packed as its video is. */
+i32 startMain(u32 chan, void *param)
+{
+    if (!audioOnlyBoards.contains(SystemPrm_getDevBoardType()))
+        return start<MAIN_STREAM_CHN>(chan, param);
+    LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
+    Audio_drvStreamStart(chan, MAIN_STREAM_CHN);
+    return 0;
+}
+
+template <STREAM_CHN stream>
+i32 stop(u32 chan, void *)
+{
+    Audio_drvStreamStop(chan, stream);
+    return VENC_CmdStop(chan, stream);
+}
+
 template <STREAM_CHN stream>
 i32 setParameters(u32 chan, void *param)
 {
@@ -60,8 +78,7 @@ constexpr const char *otherFailure = "Enc Set Encode Chn %d Prm Failed !!!";
 
 constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_START_ENCODE, startMain, "Enc Start Main Encode Chn %d Failed !!!"},
-    {HOST_CMD_STOP_ENCODE, call<VENC_CmdStop, MAIN_STREAM_CHN>,
-     "Enc Stop Main Encode Chn %d Failed !!!"},
+    {HOST_CMD_STOP_ENCODE, stop<MAIN_STREAM_CHN>, "Enc Stop Main Encode Chn %d Failed !!!"},
     {HOST_CMD_FORCE_IFRAME, call<VENC_CmdForceIFrame, MAIN_STREAM_CHN>,
      "Enc Force Main Encode Chn %d I Frame Failed !!!"},
     {HOST_CMD_SET_ENCODE_PARAM, setParameters<MAIN_STREAM_CHN>},
@@ -69,10 +86,8 @@ constexpr dsp::CommandRow commands[] = {
      "Enc Insert Main User Pic Prm Chn %d Param Failed !!!"},
     {HOST_CMD_SET_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, MAIN_STREAM_CHN>, privateFailure},
 
-    {HOST_CMD_START_SUB_ENCODE, call<VENC_CmdStart, SUB_STREAM_CHN>,
-     "Enc Start Sub Encode Chn %d Failed !!!"},
-    {HOST_CMD_STOP_SUB_ENCODE, call<VENC_CmdStop, SUB_STREAM_CHN>,
-     "Enc Stop Sub Encode Chn %d Failed !!!"},
+    {HOST_CMD_START_SUB_ENCODE, start<SUB_STREAM_CHN>, "Enc Start Sub Encode Chn %d Failed !!!"},
+    {HOST_CMD_STOP_SUB_ENCODE, stop<SUB_STREAM_CHN>, "Enc Stop Sub Encode Chn %d Failed !!!"},
     {HOST_CMD_FORCE_SUB_IFRAME, call<VENC_CmdForceIFrame, SUB_STREAM_CHN>,
      "Enc Force Sub Encode Chn %d I Frame Failed !!!"},
     {HOST_CMD_SET_SUB_ENCODE_PARAM, setParameters<SUB_STREAM_CHN>},
@@ -80,10 +95,9 @@ constexpr dsp::CommandRow commands[] = {
      "Enc Insert Sub User Pic Prm Chn %d Param Failed !!!"},
     {HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, SUB_STREAM_CHN>, privateFailure},
 
-    {HOST_CMD_START_THIRD_ENCODE, call<VENC_CmdStart, THIRD_STREAM_CHN>,
+    {HOST_CMD_START_THIRD_ENCODE, start<THIRD_STREAM_CHN>,
      "Enc Start Sub Encode Chn %d Failed !!!"},
-    {HOST_CMD_STOP_THIRD_ENCODE, call<VENC_CmdStop, THIRD_STREAM_CHN>,
-     "Enc Stop Sub Encode Chn %d Failed !!!"},
+    {HOST_CMD_STOP_THIRD_ENCODE, stop<THIRD_STREAM_CHN>, "Enc Stop Sub Encode Chn %d Failed !!!"},
     {HOST_CMD_FORCE_THIRD_IFRAME, call<VENC_CmdForceIFrame, THIRD_STREAM_CHN>,
      "Enc Force Sub Encode Chn %d I Frame Failed !!!"},
     {HOST_CMD_SET_THIRD_ENCODE_PARAM, setParameters<THIRD_STREAM_CHN>},

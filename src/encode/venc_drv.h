@@ -44,7 +44,8 @@ struct VENC_CHN {
     dsp::Worker thread; // parked while the channel receives nothing
     VENC_CHN_PRM prm;
     VENC_PACKERS packers;
-    VENC_FRAME_INFO frame; // the last one
+    std::atomic<u32> hasRecordedKey; // since the host's start
+    VENC_FRAME_INFO frame;           // the last one
     dsp::FrameTime time;
     VENC_FPS_STAT fpsStat;
     std::atomic<u32> privType; // VENC_PRIV_PRM's

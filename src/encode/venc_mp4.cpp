@@ -1,15 +1,19 @@
 // A recording's file and its place in the record pool hold the same bytes, sound among the
 // pictures: the index, which ends both, counts them together. So one lock is held for packer, file
-// and pool.
+// and pool. The index goes in front of the file, which then takes long to move: a thread of its own
+// does that, without the lock.
 #include "encode/venc_mp4.h"
 
 #include <cstdio>
+#include <iterator>
+#include <numeric>
 
 #include "encode/venc_drv.h"
 #include "platform/cleanup.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/worker.h"
 #include "system/stream_pools.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
@@ -19,6 +23,10 @@ namespace {
 constexpr u32 usualIndexSize = 0x200000;
 constexpr u32 indexReserve = 0x400;
 constexpr u32 largestFilm = 0x78000000; // files end at 2 GiB, and the index comes on top
+
+// What an index takes at most.
+constexpr u32 indexHead = 4096;
+constexpr u32 indexPerFrame = 24;
 
 struct FilePath {
     char text[64];
@@ -67,31 +75,90 @@ i32 readIndex(u32 handle, MUX_OUT_INFO &index)
     return result;
 }
 
-/** Completes file and pool with the index. The next recording begins a new file. */
+void giveBack(MUX_OUT_INFO &index)
+{
+    if (index.pBuf)
+        SAL_allocMemFree(index.pBuf);
+    index = {};
+}
+
+// --- The finished film -------------------------------------------------------------------------
+
+/** Puts the index of the last recording in front of its file. One caller at a time. */
+void completeFile(u32 dev, u32 sub)
+{
+    VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub];
+    if (!packer.isCreated)
+        return;
+    MUX_OUT_INFO index;
+    {
+        dsp::MutexGuard guard(packer.lock);
+        index = packer.index;
+    }
+    if (!index.pBuf)
+        return;
+    if (SAL_WriteMp4File(pathOf(dev, sub).text, index.pBuf, index.outLen) != 0)
+        LOG_ERROR("video SAL_WriteMp4File ERROR !");
+    else
+        LOG_WARN("================Venc_drvBackOut MP4 index finish, index_size = %d !=============",
+                 index.outLen);
+    dsp::MutexGuard guard(packer.lock);
+    giveBack(packer.index);
+    packer.diskSpace = 0;
+}
+
+void completeFiles()
+{
+    for (u32 dev = 0; dev < VENC_DEV_MAX; dev++)
+        for (u32 sub = 0; sub < DSP_STREAM_CNT; sub++)
+            completeFile(dev, sub);
+}
+
+dsp::Worker completion;
+
+void *Venc_mp4ThrMain(void *)
+{
+    ENTER_THREAD("Venc_mp4ThrMain");
+    while (completion.turn(SAL_WAIT_FOREVER))
+        completeFiles();
+    return nullptr;
+}
+
+/** Ends the film with its index: in the pool at once, in the file when that has been moved. */
 i32 finish(u32 dev, u32 sub, VENC_MP4_PACKER &packer)
 {
     packer.parts = 0;
     if (packer.length == 0)
         return 0;
     packer.length = 0;
-    MUX_OUT_INFO index = {};
-    dsp::Cleanup freeIndex([&] {
-        if (index.pBuf)
-            SAL_allocMemFree(index.pBuf);
-    });
-    if (i32 result = readIndex(packer.handle, index)) {
+    if (i32 result = readIndex(packer.handle, packer.index)) {
         LOG_ERROR("MuxControl idx %d err %#x", MUX_OutInfo, result);
+        giveBack(packer.index);
+        packer.diskSpace = 0;
         return -1;
     }
-    i32 result = SAL_WriteMp4File(pathOf(dev, sub).text, index.pBuf, index.outLen);
-    if (result != 0)
-        LOG_ERROR("video SAL_WriteMp4File ERROR !");
-    else
-        LOG_WARN("================Venc_drvBackOut MP4 index finish, index_size = %d !=============",
-                 index.outLen);
-    if (findRecPool(dev, sub))
-        result |= writeToPool(dev, sub, index.pBuf, index.outLen);
-    return result;
+    packer.diskSpace = packer.index.outLen;
+    completion.wake();
+    return findRecPool(dev, sub) ? writeToPool(dev, sub, packer.index.pBuf, packer.index.outLen)
+                                 : 0;
+}
+
+// --- The disk ----------------------------------------------------------------------------------
+
+u32 sizeOf(const MUX_IN_DATA_BUFF &in)
+{
+    return std::accumulate(std::begin(in.uiNaluLen), std::end(in.uiNaluLen),
+                           in.uiVpsLen + in.uiSpsLen + in.uiPpsLen);
+}
+
+/** Whether the disk takes all that recordings still need: their indexes and this frame. */
+bool hasSpace(u32 dev, u32 sub)
+{
+    u64 needed = 0;
+    for (const auto &packers : gstMuxMp4DrvCtrl)
+        for (const VENC_MP4_PACKER &packer : packers)
+            needed += packer.diskSpace;
+    return needed <= dsp::freeSpaceAt(pathOf(dev, sub).text);
 }
 
 } // namespace
@@ -103,6 +170,8 @@ i32 dsp::beginMp4(u32 dev, u32 sub, VENC_MP4_PART part)
         LOG_ERROR("===== mp4 Handle err ======");
         return -1;
     }
+    if (completion.start(Venc_mp4ThrMain, nullptr, {.priority = middlePriority() - 1}) != 0)
+        return -1;
     MutexGuard guard(packer.lock);
     packer.parts |= part;
     return 0;
@@ -117,17 +186,28 @@ i32 dsp::appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in)
         return -1;
     if (!in.bVideo && pool && pool->StreamType == REC_STREAM_VIDEO_ONLY)
         return -1;
+    if (packer.index.pBuf) // the file is still the last film's
+        return MUX_ERR_NEED_DATA;
 
+    const u32 indexSpace = (packer.length ? packer.diskSpace.load() : indexHead) + indexPerFrame;
+    packer.diskSpace = indexSpace + sizeOf(in);
+    if (packer.length && !hasSpace(dev, sub)) {
+        LOG_WARN("the disk is full, the recording ends");
+        finish(dev, sub, packer);
+        return -1;
+    }
     in.uiChan = packer.handle;
     in.uiOutLen = 0;
     if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
         if (result != MUX_ERR_NEED_DATA)
             LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
+        packer.diskSpace = packer.length ? indexSpace : 0;
         return result;
     }
     auto *write = packer.length ? SAL_WriteFile : SAL_WriteFileWb;
     const bool isSaved = write(pathOf(dev, sub).text, in.pOutBuf, in.uiOutLen) == 0;
     packer.length += in.uiOutLen;
+    packer.diskSpace = indexSpace;
     i32 result = 0;
     if (pool)
         result =
@@ -146,6 +226,18 @@ i32 dsp::closeMp4(u32 dev, u32 sub, VENC_MP4_PART part)
     packer.parts &= ~part;
     const bool goesOn = part == VENC_MP4_SOUND && packer.parts;
     return goesOn ? 0 : finish(dev, sub, packer);
+}
+
+void dsp::endRecordings()
+{
+    for (u32 dev = 0; dev < VENC_DEV_MAX; dev++)
+        for (u32 sub = 0; sub < DSP_STREAM_CNT; sub++)
+            if (VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub]; packer.isCreated) {
+                MutexGuard guard(packer.lock);
+                finish(dev, sub, packer);
+            }
+    completion.stop(); // behind the file that it moves
+    completeFiles();
 }
 
 void dsp::packMp4(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)

@@ -25,21 +25,27 @@ i32 Venc_drvBackOut(VENC_CHN *chn, u32 finish);
 
 namespace dsp {
 
-/** Joins the stream's recording. The first frame of the first part begins a new file. */
+/**
+ * Joins the stream's recording. The first frame of the first part begins a new file; until the last
+ * one is complete, frames are refused with MUX_ERR_NEED_DATA.
+ */
 i32 beginMp4(u32 dev, u32 sub, VENC_MP4_PART part);
 
 /**
  * Packs a described frame (bVideo tells its part) into file and pool, through its own output
  * buffer. 0; the packer's MuxError when it refuses the frame; -1 when the part is not, or no
- * longer, in the recording.
+ * longer, in the recording. That ends while the disk still has room for its index.
  */
 i32 appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in);
 
 /**
  * Leaves the recording. The pictures end it for both, the sound only when no pictures are recorded:
- * then the index completes the file.
+ * then a thread puts the index in front of the file, and a log line tells when that is complete.
  */
 i32 closeMp4(u32 dev, u32 sub, VENC_MP4_PART part);
+
+/** For the end of the process: completes the files of all recordings, which may take minutes. */
+void endRecordings();
 
 /**
  * Adds a described frame to the channel's recording, if that is switched on. A frame that it can't

@@ -16,6 +16,7 @@
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "system/init_para.h"
 #include "system/rings.h"
 #include "system/stream_pools.h"
 
@@ -133,6 +134,7 @@ i32 describeFrame(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     in.uiHeight = chn.frame.height;
     in.uiFps = chn.frame.fps;
     in.uiVideoType = chn.prm.videoType;
+    in.uiAudioType = SystemPrm_getDspInitPara()->streamAudType;
     in.u64Pts = chn.frame.timeStamp;
     in.bPrintInfo = chn.printPackInfo;
     in.pOutBuf = chn.packers.outBuf;
@@ -160,7 +162,10 @@ i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     }
     if (chn.savePs)
         savePacked(chn, "ps", in);
-    return dsp::recordPacked(chn.DevChan, chn.SubChan, in);
+    const i32 result = dsp::recordPacked(chn.DevChan, chn.SubChan, in);
+    if (result == 0 && in.bKeyFrame)
+        chn.hasRecordedKey = 1;
+    return result;
 }
 
 /** Hands the frame to the encryption of the first camera's streams; longer ones are cut. */
@@ -176,6 +181,7 @@ void encrypt(const VENC_CHN &chn, const MUX_IN_DATA_BUFF &in)
         Cipher_drvGetEmptyStreamData(chn.SubChan, &slot) != 0)
         return;
     slot->kind = chn.frame.frameType;
+    slot->audioType = in.uiAudioType;
     slot->timeStamp = in.u64Pts;
     slot->dataLen = copy(slot->data, CIPHER_DATA_SIZE, in.pNaluAddr[0], in.uiNaluLen[0]);
     if (slot->kind == VENC_FRAME_H264_I) {
@@ -262,6 +268,12 @@ void dsp::packFaces(const VENC_CHN &chn)
         .outBufSize = packers.outBufSize,
     };
     Vca_vencMakeAlgPack(&picture);
+}
+
+bool dsp::hasRecordedKey(u32 dev, u32 sub)
+{
+    const VENC_CHN *chn = findVencChannel(dev, sub);
+    return !chn || chn->hasRecordedKey;
 }
 
 i32 dsp::recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed)

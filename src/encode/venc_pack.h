@@ -2,6 +2,8 @@
 // packers of a stream also take its analysis packets.
 #pragma once
 
+#include <atomic>
+
 #include "dsp/dsp.h"
 #include "encode/venc_prm.h"
 #include "pack/mux.h"
@@ -39,9 +41,11 @@ struct VENC_PACK_FLAGS {
 struct VENC_MP4_PACKER {
     u32 handle;
     u32 isCreated;
-    u32 parts;       // VENC_MP4_PART: who takes part in the recording
-    u32 length;      // of its samples, bytes
-    SAL_MUTEX *lock; // of every use of the packer
+    u32 parts;                  // VENC_MP4_PART: who takes part in the recording
+    u32 length;                 // of its samples, bytes
+    MUX_OUT_INFO index;         // of the last recording, until its file has got it
+    std::atomic<u32> diskSpace; // that the index, or a frame on its way, will take
+    SAL_MUTEX *lock;            // of every use of the packer
 };
 
 extern "C" {
@@ -60,6 +64,12 @@ i32 createMp4Packer(u32 dev, u32 sub, u32 *handle);
 
 /** Adds packets with the found faces to the last frame, wherever the stream itself goes. */
 void packFaces(const VENC_CHN &chn);
+
+/**
+ * Whether the stream's record pool has got a key frame since the host's start, with the map that
+ * tells players of the sound. True for a stream that has no pictures.
+ */
+bool hasRecordedKey(u32 dev, u32 sub);
 
 /** Writes a packed frame into the stream's record pool. */
 i32 recordPacked(u32 dev, u32 sub, const MUX_IN_DATA_BUFF &packed);

@@ -249,6 +249,8 @@ i32 VENC_CmdStop(u32 dev, u32 sub)
         LOG_ERROR("Enc Dev %d Chan %d stop Failed !!!", dev, sub);
         return -1;
     }
+    if (stream->isAdded)
+        stream->chn->hasRecordedKey = 0;
     LOG_INFO("Venc Dev %d Chan %d Stop Success!", dev, sub);
     return 0;
 }

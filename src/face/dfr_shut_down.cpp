@@ -12,6 +12,7 @@
 
 #include "analytics/ocr_hal.h"
 #include "board/soc/liveness_library.h"
+#include "encode/venc_mp4.h"
 #include "face/dfr_buffer.h"
 #include "face/dfr_hal.h"
 #include "platform/log.h"
@@ -48,6 +49,7 @@ void shutDownWith(i32 sig, int status)
     drv.runStatus = DFR_RUN_STOPPED;
     LOG_INFO("runStatus %d", drv.runStatus.load());
 
+    dsp::endRecordings();
     // Each goes whatever became of the one before.
     FaceLD_DeInit();
     Svr_DeinitEng();

@@ -12,6 +12,7 @@
 namespace dsp {
 
 constexpr u32 adtsHeaderSize = 7;
+constexpr u32 aacFrameSamples = 1024;
 
 inline constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
                                                   22050, 16000, 12000, 11025, 8000,  7350};
@@ -25,10 +26,20 @@ constexpr u32 sampleRateIndex(u32 rate)
     return found == end ? unknown : static_cast<u32>(found - g_lSampleFrequencyIndex);
 }
 
+/** How much of a frame is its header, which can have a checksum; 0 for a frame without. */
+constexpr u32 adtsHeaderLength(std::span<const u8> frame)
+{
+    constexpr u32 checksumSize = 2;
+    if (frame.size() < adtsHeaderSize + checksumSize || frame[0] != 0xFF ||
+        (frame[1] & 0xF6) != 0xF0)
+        return 0;
+    return adtsHeaderSize + (frame[1] & 1 ? 0 : checksumSize);
+}
+
 /** The sampling rate in the header of a frame; 0 for a frame without header. */
 constexpr u32 adtsSampleRate(std::span<const u8> frame)
 {
-    if (frame.size() < adtsHeaderSize || frame[0] != 0xFF || (frame[1] & 0xF6) != 0xF0)
+    if (adtsHeaderLength(frame) == 0)
         return 0;
     const u32 index = frame[2] >> 2 & 15;
     return index < std::size(g_lSampleFrequencyIndex) ? g_lSampleFrequencyIndex[index] : 0;

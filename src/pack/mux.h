@@ -75,7 +75,7 @@ struct MUX_IN_DATA_BUFF {
     u32 uiHeight;
     u32 uiFps;
     u32 uiVideoType; // VIDEO_ENC_TYPE
-    u32 uiAudioType; // AUDIO_ENC_TYPE
+    u32 uiAudioType; // AUDIO_ENC_TYPE; of a key frame: that of the sound beside it
     u32 uiSampleRate;
     u32 uiFrameType; // MuxFrameType
     u32 bKeyFrame;   // a key frame with its parameter sets
@@ -106,5 +106,8 @@ namespace dsp {
 /** A packer channel with memory of its own and the usual settings. */
 i32 openPacker(u32 type, u32 *chan);
 void closePacker(u32 chan);
+
+/** Whether MP4 packers take sound of this AUDIO_ENC_TYPE. */
+bool isFilmSound(u32 codec);
 
 } // namespace dsp

@@ -30,7 +30,7 @@ struct MUX_CHAN {
     u32 mp4Delay;      // milliseconds, of a film's frames
     u32 rtpVideoClock; // 90 kHz
     u32 rtpAudioClock; // samples
-    u32 videoClock;    // of program streams and MP4
+    u32 videoClock;    // of MP4
     u32 audioClock;
 };
 
@@ -64,12 +64,12 @@ struct MuxUnits {
     const MuxUnit *end() const { return items.data() + count; }
 };
 
-/** A codec as RTP, program stream and MP4 number it. */
+/** A codec as RTP on the one hand, program stream and MP4 on the other number it. */
 struct AudioCodecNumbers {
     u32 codec; // AUDIO_ENC_TYPE
     u32 payloadType;
     u32 streamType;
-    u32 mp4Codec; // the muxer refuses those that players do not know
+    bool isInFilms; // players of MP4 know it
 };
 
 const AudioCodecNumbers &audioCodecNumbers(u32 codec);

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <span>
 
+#include "pack/adts.h"
 #include "pack/mux_channel.h"
 #include "pack/video_codec.h"
 #include "platform/log.h"
@@ -26,7 +27,7 @@ MP4MUX_STREAM_INFO describe(const MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, Pa
         stream.width = in.uiWidth;
         stream.height = in.uiHeight;
     } else if (type == PACK_FRAME_AUDIO) {
-        stream.audioCodec = audioCodecNumbers(in.uiAudioType).mp4Codec;
+        stream.audioCodec = audioCodecNumbers(in.uiAudioType).streamType;
         stream.sampleRate = packedSampleRate(in.uiSampleRate, defaultSampleRate);
     }
     return stream;
@@ -95,6 +96,8 @@ i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
     std::ranges::transform(units, parts.begin(), [](const dsp::MuxUnit &unit) {
         return std::span(unit.data, unit.length);
     });
+    if (type == PACK_FRAME_AUDIO && in.uiAudioType == AUDIO_ENC_TYPE_AAC) // told in the index
+        parts[0] = parts[0].subspan(dsp::adtsHeaderLength(parts[0]));
     if (u32 status = dsp::processMp4Units(chan.handle, call, {parts.data(), units.count})) {
         LOG_ERROR("MP4MUX_Process ret = %x", status);
         return MUX_GetErrCode(MUX_MP4, status);

@@ -9,6 +9,7 @@ LOG_SOURCE("DSP", "mux");
 namespace dsp {
 namespace {
 
+constexpr u32 psTicksPerMs = 45;
 constexpr u8 encryptBytes[4] = {2, 2, 1, 1};
 constexpr u8 keyDelimiter[] = {0, 0, 0, 1, 0x09, 0x10, 0, 0};
 constexpr u8 otherDelimiter[] = {0, 0, 0, 1, 0x09, 0x30, 0, 0};
@@ -44,24 +45,6 @@ void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
         LOG_ERROR("PSMUX_Create ret = %x", status);
 }
 
-/** Moves the sound's clock on to the frame; half the sample rate. */
-u32 audioTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
-{
-    const u32 passed = static_cast<u32>(in.u64Pts - chan.lastAudioPts);
-    chan.audioClock +=
-        in.uiSampleRate > defaultSampleRate ? in.uiSampleRate / 1000 * passed / 2 : 4 * passed;
-    chan.lastAudioPts = in.u64Pts;
-    return chan.audioClock;
-}
-
-/** The same for pictures and private data, at 45 kHz. */
-u32 videoTime(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
-{
-    chan.videoClock += static_cast<u32>(45 * (in.u64Pts - chan.lastVideoPts));
-    chan.lastVideoPts = in.u64Pts;
-    return chan.videoClock;
-}
-
 } // namespace
 } // namespace dsp
 
@@ -69,12 +52,12 @@ i32 MUX_Ps_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
 {
     const PackFrameType type = dsp::packFrameType(in);
     const bool isKey = type == PACK_FRAME_KEY;
-    const bool isAudio = type == PACK_FRAME_AUDIO;
     if (in.bVideo)
         dsp::restartVideo(chan, in);
-    else if (isAudio)
+    if (isKey || type == PACK_FRAME_AUDIO) // the map before a key frame tells of the sound, too
         dsp::restartAudio(chan, in);
-    const u32 time = isAudio ? dsp::audioTime(chan, in) : dsp::videoTime(chan, in);
+    // Sound and pictures come from packers that begin at different times, so none counts its own.
+    const u32 time = static_cast<u32>(dsp::psTicksPerMs * in.u64Pts);
 
     PSMUX_PROC_PARAM call = {};
     call.uiFrameType = type;

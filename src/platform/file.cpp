@@ -3,6 +3,7 @@
 
 #include <execinfo.h>
 #include <sys/stat.h>
+#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -43,6 +44,16 @@ bool writeAt(FILE *file, long offset, const void *buf, u32 len)
 }
 
 } // namespace
+
+u64 dsp::freeSpaceAt(const char *path)
+{
+    FILE *file = fopen(path, "rb");
+    struct statvfs disk = {};
+    const bool isKnown = file && fstatvfs(fileno(file), &disk) == 0;
+    if (file)
+        fclose(file);
+    return isKnown ? u64{disk.f_bavail} * disk.f_frsize : ~u64{0};
+}
 
 i32 SAL_WriteFile(const char *path, const void *buf, u32 len)
 {

@@ -10,6 +10,9 @@ namespace dsp {
 /** Where dumps and reports of all modules go. */
 inline constexpr char dataFolder[] = "/home/config/dspdata/";
 
+/** How many bytes the disk of an existing file still takes. Where that is not known: any number. */
+u64 freeSpaceAt(const char *path);
+
 } // namespace dsp
 
 extern "C" {

@@ -4,6 +4,7 @@
 #include "audio/codec/g711.h"
 #include "encode/venc_pack.h"
 #include "tests/audio/talk_host.h"
+#include "tests/support/log.h"
 #include "tests/support/stream_reader.h"
 
 namespace {
@@ -40,7 +41,21 @@ struct StreamHost : TalkHost {
         EXPECT_TRUE(waitUntil([&] { return microphone.aiStopped == 1; }));
     }
 
-    std::vector<std::vector<u8>> memory;
+    /** How many samples the live packets of stream 0 are apart. */
+    std::vector<i32> timeSteps() const
+    {
+        std::vector<i32> steps;
+        u32 last = 0;
+        for (auto packets = live(0, 0); !packets.empty();
+             packets = packets.subspan(packets[2] | packets[3] << 8)) {
+            const u8 *stamp = packets.data() + 8;
+            const u32 time = stamp[0] << 24 | stamp[1] << 16 | stamp[2] << 8 | stamp[3];
+            steps.push_back(static_cast<i32>(time - std::exchange(last, time)));
+        }
+        return steps;
+    }
+
+    std::vector<std::vector<u8>> &memory = *new std::vector<std::vector<u8>>; // threads outlive it
 };
 
 } // namespace
@@ -77,15 +92,25 @@ TEST(StreamSound, HasEvenTimesWhateverTheCoderCollects)
     stream.enable = stream.rtp = host.microphone.stAudTb.rtpPack = 1;
     // A busy machine may lose frames in between.
     host.record([&] {
-        std::vector<u32> steps;
-        u32 last = 0;
-        for (auto packets = host.live(0, 0); !packets.empty();
-             packets = packets.subspan(packets[2] | packets[3] << 8)) {
-            const u8 *stamp = packets.data() + 8;
-            const u32 time = stamp[0] << 24 | stamp[1] << 16 | stamp[2] << 8 | stamp[3];
-            steps.push_back(time - std::exchange(last, time));
+        const std::vector<i32> steps = host.timeSteps();
+        return !std::ranges::search_n(steps, 5, 1024).empty();
+    });
+}
+
+TEST(StreamSound, OfAacHasTheTimeAtWhichADecoderGivesItBack)
+{
+    StreamHost host(AUDIO_ENC_TYPE_G711A);
+    AUDIO_STREAM_PACK &stream = host.microphone.streamTbl[0][0];
+    stream.enable = stream.rtp = host.microphone.stAudTb.rtpPack = 1;
+    size_t changedAt = 0;
+    host.record([&] {
+        const std::vector<i32> steps = host.timeSteps();
+        if (steps.size() > changedAt + 5) {
+            changedAt = steps.size();
+            const bool isAac = host.microphone.stAudTb.enType == AUDIO_ENC_TYPE_AAC;
+            host.microphone.stAudTb.enType = isAac ? AUDIO_ENC_TYPE_G711A : AUDIO_ENC_TYPE_AAC;
         }
-        return std::ranges::search_n(steps, 5, 1024U).size() == 5;
+        return std::ranges::find(steps, 320 - 2 * 1024) != steps.end();
     });
 }
 
@@ -101,7 +126,7 @@ TEST(StreamSound, IsRecordedWithoutPicturesToo)
     VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[0][0];
     EXPECT_TRUE(waitUntil([&] {
         dsp::MutexGuard guard(packer.lock);
-        return packer.parts == 0;
+        return packer.parts == 0 && !packer.index.pBuf;
     }));
 
     test::StreamReader &reader = test::streamReader();
@@ -113,4 +138,16 @@ TEST(StreamSound, IsRecordedWithoutPicturesToo)
         std::erase(*sound, 0xD5); // silence, which also stands for frames that a busy machine loses
     EXPECT_GT(live.size(), 5000U);
     EXPECT_EQ(recorded, live);
+}
+
+TEST(StreamSound, StaysOutOfAFilmThatDoesNotKnowItsCodec)
+{
+    StreamHost host(AUDIO_ENC_TYPE_G726);
+    AUDIO_STREAM_PACK &stream = host.microphone.streamTbl[0][0];
+    stream.enable = stream.rtp = stream.mp4 = 1;
+    host.microphone.stAudTb.rtpPack = host.microphone.stAudTb.mp4Pack = 1;
+    host.microphone.dumpPacked.enable = 1;
+    host.record([&] { return host.live(0, 0).size() > 1000; });
+    EXPECT_EQ(test::logged("MP4"), 0U) << "no error for each frame";
+    EXPECT_EQ(gstMuxMp4DrvCtrl[0][0].parts, 0U);
 }

@@ -291,6 +291,17 @@ TEST(AudioCoders, TonesComeBackInWhateverPieces)
     }
 }
 
+TEST(AudioCoders, AacFramesOfATickInSilenceKeepTheirLimit)
+{
+    constexpr CoderLibrary library = aac(8000);
+    Instance encoder(library.getEncoderSize, library.createEncoder, {8000, 1, 16000, 0, 2, 0});
+    Samples samples(60 * 8000);
+    const Samples tick = tone(1000, 8000, 400);
+    for (u32 second = 0; second < 60; second++)
+        std::ranges::copy(tick, samples.begin() + second * 8000);
+    encodeAll(library, encoder, samples);
+}
+
 TEST(AudioCoders, AacDecoderFindsItsWayInACutStream)
 {
     constexpr CoderLibrary library = aac(16000);

@@ -5,12 +5,29 @@
 #include <fstream>
 #include <utility>
 
+#include <sys/statvfs.h>
+
 #include "board/device/control.h"
 #include "encode/venc_drv.h"
 #include "encode/venc_mp4.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/packer.h"
 #include "tests/support/wait.h"
+
+namespace {
+
+std::atomic<u32> freeSpace = ~0U; // on the disk
+
+}
+
+/** In place of the machine's. */
+extern "C" int fstatvfs(int, struct statvfs *disk)
+{
+    *disk = {};
+    disk->f_frsize = 1;
+    disk->f_bavail = freeSpace;
+    return 0;
+}
 
 namespace {
 
@@ -28,7 +45,7 @@ void waitForEnd(u32 stream)
     VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[0][stream];
     EXPECT_TRUE(waitUntil([&] {
         dsp::MutexGuard guard(packer.lock);
-        return packer.parts == 0;
+        return packer.parts == 0 && !packer.index.pBuf;
     }));
 }
 
@@ -159,6 +176,7 @@ public:
     /** How many packets a reader finds in the file: sound and pictures. */
     static std::array<u32, 2> count()
     {
+        waitForEnd(SUB_STREAM_CHN);
         std::array<u32, 2> counts = {};
         for (const auto &packet : test::streamReader().readFilm(readFile(SUB_STREAM_CHN)).packets)
             counts[packet.isVideo]++;
@@ -222,6 +240,32 @@ TEST(Recording, EndsWhereAPictureOfAnotherSizeComes)
         dsp::packMp4(chn, next.picture(640));
     EXPECT_EQ(Venc_drvBackOut(&chn, 1), 0);
     EXPECT_EQ(next.count(), (std::array<u32, 2>{0, 3}));
+}
+
+TEST(Recording, EndsWhileTheDiskTakesItsIndex)
+{
+    constexpr u32 disk = 100'000;
+    TestHost host(108);
+    Frames frames;
+    ASSERT_EQ(dsp::beginMp4(0, SUB_STREAM_CHN, VENC_MP4_PICTURES), 0);
+    u32 count = 0;
+    for (freeSpace = disk; frames.append(frames.picture()) == 0; count++)
+        freeSpace = disk - readFile(SUB_STREAM_CHN).size();
+    EXPECT_GT(count, 200U);
+    EXPECT_EQ(frames.count(), (std::array<u32, 2>{0, count}));
+    EXPECT_LT(readFile(SUB_STREAM_CHN).size(), disk);
+    EXPECT_EQ(frames.append(frames.picture()), -1);
+}
+
+TEST(Recording, IsCompleteWhenTheProcessEnds)
+{
+    TestHost host(108);
+    Frames frames;
+    ASSERT_EQ(dsp::beginMp4(0, SUB_STREAM_CHN, VENC_MP4_PICTURES), 0);
+    for (u32 i = 0; i < 10; i++)
+        EXPECT_EQ(frames.append(frames.picture()), 0);
+    dsp::endRecordings();
+    EXPECT_EQ(test::streamReader().readFilm(readFile(SUB_STREAM_CHN)).packets.size(), 10U);
 }
 
 } // namespace

@@ -126,3 +126,39 @@ TEST(Encoder, StampsPicturesWithTheirTimeAfterEveryPause)
         EXPECT_LE(time, hd_gettime_ms() + 1000 / slowest);
     }
 }
+
+TEST(Encoder, StopsAStreamsSoundWithItsPictures)
+{
+    constexpr u32 sub = SUB_STREAM_CHN;
+    EncoderHost host(108, 10, nullptr, STREAM_PACK_RTP | STREAM_PACK_PS);
+    host.para.streamAudType = AUDIO_ENC_TYPE_G711A;
+    ENCODER_PARAM param = {};
+    param.streamType = ENCODER_STREAM_AUDIO_VIDEO;
+    param.resolution = ENCODER_RES_640X480;
+    for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN})
+        ASSERT_EQ(host.configure(0, stream, param), 0);
+    test::StreamReader &reader = test::streamReader();
+    auto sounds = [&](u32 stream) { return reader.readRtpSound(host.live(0, stream)).size(); };
+    auto waitForSound = [&](u32 stream) {
+        return waitUntil([&, last = sounds(stream)] { return sounds(stream) > last + 5; });
+    };
+    EXPECT_TRUE(waitForSound(sub)) << "asked for without pictures";
+
+    for (u32 round = 0; round < 2; round++) {
+        SCOPED_TRACE(round);
+        const u32 from = host.recorded(0, sub).size();
+        ASSERT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0);
+        EXPECT_TRUE(waitForSound(sub));
+        const u8 map[] = {0, 0, 1, 0xBC}, sound[] = {0, 0, 1, 0xC0};
+        EXPECT_TRUE(waitUntil(
+            [&] { return !std::ranges::search(host.recorded(0, sub, from), sound).empty(); }));
+        EXPECT_TRUE(std::ranges::equal(host.recorded(0, sub, from).subspan(44, 4), map))
+            << "begins with a key frame";
+
+        ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
+        const size_t live = host.live(0, sub).size(), recorded = host.recorded(0, sub).size();
+        EXPECT_TRUE(waitForSound(MAIN_STREAM_CHN));
+        EXPECT_EQ(host.live(0, sub).size(), live);
+        EXPECT_EQ(host.recorded(0, sub).size(), recorded);
+    }
+}

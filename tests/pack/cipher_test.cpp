@@ -54,6 +54,7 @@ protected:
         if (Cipher_drvGetEmptyStreamData(chan, &slot) != 0)
             return false;
         slot->kind = kind;
+        slot->audioType = audioType;
         slot->timeStamp = time += 40;
         slot->dataLen = data.size();
         slot->spsLen = sps.size();
@@ -112,6 +113,7 @@ protected:
     u32 chan = 1;
     static inline CIPHER_START_PRM start; // stays in use
     u64 time = 0;
+    u32 audioType = AUDIO_ENC_TYPE_G711U;
 };
 
 Bytes behind(size_t position, const Bytes &unit)
@@ -190,6 +192,15 @@ TEST_F(CipherTest, SoundOfAnyLengthComesBack)
     EXPECT_TRUE(received == sound);
     EXPECT_EQ(decipher(chan + 1, CIPHER_KIND_AUDIO, received), -1); // has no key
     EXPECT_TRUE(received == sound);
+}
+
+TEST_F(CipherTest, SoundKeepsItsCodec)
+{
+    run(makeKey(7));
+    audioType = AUDIO_ENC_TYPE_AAC;
+    ASSERT_TRUE(put(CIPHER_KIND_AUDIO, makeUnit({}, 160)));
+    receive(1);
+    EXPECT_EQ(start.netPool.vAddr[5], 0x80 | 104);
 }
 
 // Two producers share a channel, as an encoder and the sound of its stream.
@@ -341,6 +352,24 @@ TEST_F(CipherTest, ChannelsOutliveASecondStartOfTheLibraryAndEndWithIt)
     run(makeKey(8));
     ASSERT_TRUE(put(CIPHER_KIND_VIDEO, makeUnit({0x41}, 100)));
     receive(1);
+}
+
+TEST_F(CipherTest, RecordsWithoutAddressShareOnePool)
+{
+    static CIPHER_START_PRM records[4];
+    const u32 lengths[] = {1'000'000, 1'000'000, 500'000, 2'000'000};
+    ASSERT_EQ(host.send(HOST_CMD_AES_CONFIG, chan, makeKey(7)), 0);
+    for (u32 i = 0; i < std::size(records); i++) {
+        records[i].netPool.TotalLen = lengths[i];
+        ASSERT_EQ(host.send(HOST_CMD_AES_START, chan, records[i]), 0);
+        EXPECT_EQ(records[i].netPool.vAddr == records[0].netPool.vAddr, i < 3) << i;
+    }
+    for (CIPHER_DEC_START_PRM prm : {CIPHER_DEC_START_PRM{}, CIPHER_DEC_START_PRM{}}) {
+        static const u8 *ring;
+        EXPECT_EQ(Cipher_drvConfigdecBuf(chan + 1, &prm), 0);
+        EXPECT_TRUE(!ring || ring == prm.decRing.pVirtAddr);
+        ring = prm.decRing.pVirtAddr;
+    }
 }
 
 // Board 107 enciphers a stream that the host writes into a ring.

@@ -63,9 +63,14 @@ public:
 
     void addSound(u64 pts, u32 codec = AUDIO_ENC_TYPE_G711A)
     {
-        const u32 length = codec == AUDIO_ENC_TYPE_AAC ? 150 + pts % 50 : 320;
-        sounds.push_back(Bytes(length, static_cast<u8>(pts / 40)));
-        append(film_, packer.pack(sound(sounds.back(), pts, codec)));
+        const bool isAac = codec == AUDIO_ENC_TYPE_AAC;
+        sounds.push_back(Bytes(isAac ? 150 + pts % 50 : 320, static_cast<u8>(pts / 40)));
+        // Streams have headers before AAC, some of them with a checksum. Films must not.
+        const bool hasChecksum = pts % 128 == 0;
+        Bytes header(!isAac ? 0 : hasChecksum ? 9 : 7);
+        if (isAac)
+            header[0] = 0xFF, header[1] = hasChecksum ? 0xF0 : 0xF1;
+        append(film_, packer.pack(sound(join({header, sounds.back()}), pts, codec)));
     }
 
     i32 readIndex(u32 room)

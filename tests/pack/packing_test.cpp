@@ -127,6 +127,62 @@ TEST(Packing, KeyFrameOfProgramStreamBeginsWithItsMap)
     EXPECT_EQ((Bytes(first.begin() + 16, first.begin() + 24)), (Bytes{0, 0, 0, 1, 9, 0x10, 0, 0}));
 }
 
+// Pictures and sound have packers of their own, but only the pictures' tells of the codecs.
+TEST(Packing, KeyFramesTellOfTheSoundBesideThem)
+{
+    const Bytes slice = makeUnit({0x65}, 100);
+    Packer rtp(MUX_RTP), ps(MUX_PS, 1);
+    const std::pair<u32, u8> codecs[] = {{AUDIO_ENC_TYPE_G711A, 0x90},
+                                         {AUDIO_ENC_TYPE_G726, 0x96},
+                                         {AUDIO_ENC_TYPE_AAC, 0x0F},
+                                         {AUDIO_ENC_TYPE_G711U, 0x91}};
+    for (const auto &[codec, streamType] : codecs) {
+        MUX_IN_DATA_BUFF in = ps.keyFrame({}, sps, pps, slice, 1000);
+        in.uiAudioType = codec;
+        const Bytes map = ps.pack(in);
+        const u8 entry[] = {streamType, 0xC0, 0, 0};
+        EXPECT_FALSE(std::ranges::search(std::span(map).first(148), entry).empty()) << codec;
+        in = rtp.keyFrame({}, sps, pps, slice, 1000);
+        in.uiAudioType = codec;
+        EXPECT_EQ(rtp.pack(in)[39], streamType) << codec;
+    }
+}
+
+// Sound may have begun long before the pictures, and its packer with it.
+TEST(Packing, AllPackersOfAProgramStreamShareOneClock)
+{
+    const Bytes sound(160, 0x55), slice = makeUnit({0x41}, 100);
+    Packer pictures(MUX_PS), sounds(MUX_PS);
+    constexpr u64 start = (u64{1} << 33) / 90 - 1000; // its 33 bits wrap meanwhile
+    Bytes stream;
+    auto add = [&](const Bytes &packed) {
+        stream.insert(stream.end(), packed.begin(), packed.end());
+    };
+    for (u32 time = 0; time < 2000; time += 40) {
+        MUX_IN_DATA_BUFF in = sounds.frame(sound, start + time);
+        in.bVideo = 0;
+        in.uiFrameType = MUX_FRAME_AUDIO;
+        in.uiAudioType = AUDIO_ENC_TYPE_G711A;
+        add(sounds.pack(in));
+        if (time >= 1000)
+            add(pictures.pack(pictures.frame(slice, start + time)));
+    }
+    u32 seen[2] = {};
+    for (size_t at = 0; at + 40 < stream.size(); at++) {
+        const u32 code = wordAt(stream, at);
+        if ((code != 0x1C0 && code != 0x1E0) || wordAt(stream, at - 20) != 0x1BA)
+            continue;
+        const bool isVideo = code == 0x1E0;
+        const u64 time = start + (isVideo ? 1000 : 0) + 40 * seen[isVideo]++;
+        const u8 *pts = &stream[at + 9];
+        EXPECT_EQ((u64{pts[0]} >> 1 & 7) << 30 | (pts[1] << 8 | pts[2]) >> 1 << 15 |
+                      (pts[3] << 8 | pts[4]) >> 1,
+                  90 * time % (u64{1} << 33));
+    }
+    EXPECT_EQ(seen[0], 50U);
+    EXPECT_EQ(seen[1], 25U);
+}
+
 TEST(Packing, OnlyH264HasDelimiters)
 {
     Bytes slice = makeUnit({0x41}, 100);

@@ -164,6 +164,26 @@ const test::Clip &h264Clip()
     return clip;
 }
 
+/** Films of some recorders have the headers already, although they should not. */
+TEST(IsoDemux, GivesSoundOneHeader)
+{
+    Bytes film = h264Clip().film;
+    std::vector<Bytes> sounds = h264Clip().sounds;
+    for (Bytes &sound : sounds) {
+        const auto at = std::ranges::search(film, sound).begin();
+        ASSERT_NE(at, film.end());
+        for (auto byte : {at, sound.begin()}) {
+            byte[0] = 0xFF;
+            byte[1] = 0xF1;
+        }
+    }
+    for (const Played &played : {playStream(film, 1000), playFile(film)}) {
+        ASSERT_EQ(played.sounds.size(), sounds.size());
+        for (u32 i = 0; i < sounds.size(); i++)
+            EXPECT_TRUE(played.sounds[i].data == sounds[i]) << i;
+    }
+}
+
 TEST(IsoDemux, PassesOverWhatIsNotRead)
 {
     const test::Clip &clip = h264Clip();

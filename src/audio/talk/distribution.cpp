@@ -7,6 +7,7 @@
 #include "audio/talk/dup_queue.h"
 #include "audio/talk/mean_time.h"
 #include "audio/talk/stream_packing.h"
+#include "pack/adts.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/thread.h"
@@ -64,6 +65,15 @@ void findListeners(Distribution &dist)
     }
 }
 
+/**
+ * How much earlier than its input a frame is to be played, in milliseconds: AAC's coder and decoder
+ * each give a frame's sound only with the next one.
+ */
+u32 codecDelay(u32 enType, u32 sampleRate)
+{
+    return enType == AUDIO_ENC_TYPE_AAC ? 2 * dsp::aacFrameSamples * 1000 / sampleRate : 0;
+}
+
 /** False when the coder needs more samples first, or fails. */
 bool encode(Distribution &dist, AUDIO_CODEC_HNDL &coder, u32 enType, dsp::CodedSound &coded)
 {
@@ -81,11 +91,12 @@ bool encode(Distribution &dist, AUDIO_CODEC_HNDL &coder, u32 enType, dsp::CodedS
         LOG_ERROR("==== ENC failed !!!! =====");
     if (result != 0)
         return false;
+    const u32 sampleRate = frame.dataLen / sizeof(i16) * AUDIO_FRAMES_PER_SECOND;
     coded = {.data = coder.outAddr,
              .length = coder.outLen,
              .enType = enType,
-             .sampleRate = frame.dataLen / sizeof(i16) * AUDIO_FRAMES_PER_SECOND,
-             .pts = frame.pts - kept * frameMs / frame.dataLen};
+             .sampleRate = sampleRate,
+             .pts = frame.pts - kept * frameMs / frame.dataLen - codecDelay(enType, sampleRate)};
     return true;
 }
 

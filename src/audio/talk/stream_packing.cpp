@@ -102,10 +102,11 @@ void encrypt(const AUDIO_UPLINE_CHN &up, const dsp::CodedSound &frame)
     for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
         const AUDIO_STREAM_PACK &carrier = up.streamTbl[0][stream];
         CIPHER_STREAM_SLOT *slot = nullptr;
-        if (!carrier.enable || !carrier.rtp || Cipher_drvGetState(stream) != 1 ||
+        if (!carrier.isOn() || !carrier.rtp || Cipher_drvGetState(stream) != 1 ||
             Cipher_drvGetEmptyStreamData(stream, &slot) != 0)
             continue;
         slot->kind = CIPHER_KIND_AUDIO;
+        slot->audioType = frame.enType;
         slot->timeStamp = frame.pts;
         slot->dataLen = std::min(frame.length, CIPHER_DATA_SIZE);
         memcpy(slot->data, frame.data, slot->dataLen);
@@ -129,7 +130,7 @@ void Audio_drvFrameRtpPack(u32 chan, MUX_IN_DATA_BUFF &in)
     for (u32 dev = 0; dev < std::size(up.streamTbl); dev++)
         for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
             const AUDIO_STREAM_PACK &carrier = up.streamTbl[dev][stream];
-            if (carrier.enable && carrier.rtp && SystemPrm_writeToNetPool(dev, stream, &write) != 0)
+            if (carrier.isOn() && carrier.rtp && SystemPrm_writeToNetPool(dev, stream, &write) != 0)
                 LOG_ERROR("SystemPrm_writeToNetPool  err ");
         }
 }
@@ -151,7 +152,10 @@ void Audio_drvFramePsPack(u32 chan, MUX_IN_DATA_BUFF &in)
     for (u32 dev = 0; dev < std::size(up.streamTbl); dev++)
         for (u32 stream = 0; stream < recordedStreams; stream++) {
             const AUDIO_STREAM_PACK &carrier = up.streamTbl[dev][stream];
-            if (carrier.enable && carrier.ps && SystemPrm_writeRecPool(dev, stream, &write) != 0) {
+            if (!carrier.isOn() || !carrier.ps ||
+                (carrier.hasPictures && !dsp::hasRecordedKey(dev, stream)))
+                continue;
+            if (SystemPrm_writeRecPool(dev, stream, &write) != 0) {
                 LOG_ERROR("SystemPrm_writeRecPool err");
                 return;
             }
@@ -164,8 +168,15 @@ void Audio_drvFrameMp4Pack(u32 chan, MUX_IN_DATA_BUFF &in)
     AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
     const AUDIO_STREAM_PACK &carrier = up.streamTbl[0][chan];
     bool &isRecording = channelPackers[chan].isRecording;
-    if (!up.dumpPacked.enable || !carrier.enable || !carrier.mp4)
+    if (!up.dumpPacked.enable || !carrier.isOn() || !carrier.mp4)
         return;
+    if (!dsp::isFilmSound(in.uiAudioType)) {
+        static std::atomic<bool> isTold;
+        if (!isTold.exchange(true))
+            LOG_WARN("MP4 takes no sound of type %d, only the pictures are recorded",
+                     in.uiAudioType);
+        return;
+    }
     if (!isRecording)
         isRecording = dsp::beginMp4(0, chan, VENC_MP4_SOUND) == 0;
     if (!isRecording || dsp::appendMp4(0, chan, in) == -1)
@@ -191,10 +202,13 @@ void dsp::packSound(u32 chan, const CodedSound &frame)
     AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
     encrypt(up, frame);
     MUX_IN_DATA_BUFF in = describe(frame, channelPackers[chan]);
-    if (up.stAudTb.rtpPack)
-        Audio_drvFrameRtpPack(chan, in);
-    if (up.stAudTb.psPack)
-        Audio_drvFramePsPack(chan, in);
+    {
+        std::lock_guard guard(up.packLock);
+        if (up.stAudTb.rtpPack)
+            Audio_drvFrameRtpPack(chan, in);
+        if (up.stAudTb.psPack)
+            Audio_drvFramePsPack(chan, in);
+    }
     if (up.stAudTb.mp4Pack)
         Audio_drvFrameMp4Pack(chan, in);
     up.dumpPacked.count += up.dumpPacked.enable != 0;
@@ -202,9 +216,11 @@ void dsp::packSound(u32 chan, const CodedSound &frame)
 
 void Audio_drvBackOut(u32 chan)
 {
+    AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
     bool &isRecording = channelPackers[chan].isRecording;
-    if (!isRecording || g_stAudioDrvStatus.upLine[chan].dumpPacked.enable)
+    if (!isRecording || (up.dumpPacked.enable && up.streamTbl[0][chan].isOn()))
         return;
+    up.dumpPacked.enable = 0;
     isRecording = false;
     dsp::closeMp4(0, chan, VENC_MP4_SOUND);
 }

@@ -8,7 +8,7 @@ extern "C" {
 /** Makes the channel's packers. */
 i32 Audio_drvPackCreate(u32 chan);
 
-/** Completes the MP4 file of a recording that has been switched off. */
+/** Completes the MP4 file of a recording that has been switched off, or whose stream has ended. */
 void Audio_drvBackOut(u32 chan);
 }
 

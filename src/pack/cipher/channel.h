@@ -12,6 +12,12 @@
 constexpr u32 CIPHER_SLOT_MAX = 4;
 constexpr u32 CIPHER_NO_PACKER = ~0u;
 
+/** What the library has allocated for the host's records without address: one after the other. */
+struct CIPHER_OWN_MEMORY {
+    u8 *address = nullptr;
+    u32 length = 0;
+};
+
 struct CIPHER_CHN_INFO {
     u32 chan = 0;
     std::atomic<bool> isCreated = false;
@@ -29,6 +35,8 @@ struct CIPHER_CHN_INFO {
     std::mutex poolLock; // of the pool, which a start empties between two frames
     NET_POOL_INFO *pCryptShare = nullptr;
     SHARE_RING_INFO *pDecShare = nullptr;
+    CIPHER_OWN_MEMORY ownPool;
+    CIPHER_OWN_MEMORY ownDecRing;
 
     std::mutex lock; // of the ring, and of isCreated and isRunning when they change
     std::condition_variable changed;

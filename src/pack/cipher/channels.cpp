@@ -159,12 +159,18 @@ i32 setKey(CIPHER_CHN_INFO *channels, u32 chn, const CIPHER_CONFIG_INFO *cfg, bo
 
 // --- Start ---------------------------------------------------------------------------------------
 
-/** Gives a ring memory if the host brings none. */
-bool provideRing(u32 chn, u8 *&address, u32 length, const char *name)
+/**
+ * Gives a ring memory if the host brings none. What is too short now stays allocated, since the
+ * host's earlier records point to it.
+ */
+bool provideRing(u32 chn, CIPHER_OWN_MEMORY &own, u8 *&address, u32 length, const char *name)
 {
     const bool isGiven = address;
-    if (!isGiven)
-        address = static_cast<u8 *>(SAL_memAlloc(length, name));
+    if (!isGiven && length > own.length)
+        if (u8 *larger = static_cast<u8 *>(SAL_memAlloc(length, name)))
+            own = {larger, length};
+    if (!isGiven && length <= own.length)
+        address = own.address;
     if (!address || length == 0) {
         LOG_ERROR("chan %d,init fail,len %d", chn, length);
         return false;
@@ -299,7 +305,7 @@ i32 Cipher_drvStartEnc(u32 chn, CIPHER_START_PRM *prm)
         return -1;
     NET_POOL_INFO &pool = prm->netPool;
     const bool isNew = !pool.vAddr;
-    if (!provideRing(chn, pool.vAddr, pool.TotalLen, "CryptVirShareBuf"))
+    if (!provideRing(chn, info->ownPool, pool.vAddr, pool.TotalLen, "CryptVirShareBuf"))
         return -1;
     if (isNew)
         LOG_WARN("chan %d,pCryptShare->vAddr is NULL,alloc len %d", chn, pool.TotalLen);
@@ -329,7 +335,7 @@ i32 Cipher_drvConfigdecBuf(u32 chn, CIPHER_DEC_START_PRM *prm)
     const bool isPoolNew = !pool.vAddr;
     if (isPoolNew || pool.TotalLen == 0)
         pool.TotalLen = defaultRingLength;
-    if (!provideRing(chn, pool.vAddr, pool.TotalLen, "CryptVirShareBuf"))
+    if (!provideRing(chn, info->ownPool, pool.vAddr, pool.TotalLen, "CryptVirShareBuf"))
         return -1;
     if (isPoolNew)
         LOG_WARN("NET chan %d,vAddr:%p,alloc len %u", chn, static_cast<void *>(pool.vAddr),
@@ -340,7 +346,7 @@ i32 Cipher_drvConfigdecBuf(u32 chn, CIPHER_DEC_START_PRM *prm)
     const bool isRingNew = !ring.pVirtAddr;
     if (isRingNew || ring.bufLen == 0)
         ring.bufLen = defaultRingLength;
-    if (!provideRing(chn, ring.pVirtAddr, ring.bufLen, "DecShareBuf"))
+    if (!provideRing(chn, info->ownDecRing, ring.pVirtAddr, ring.bufLen, "DecShareBuf"))
         return -1;
     if (isRingNew)
         LOG_WARN("Dec chan %d, pVirtAddr is %p,alloc len %d", chn,

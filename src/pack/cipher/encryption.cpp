@@ -72,6 +72,7 @@ MUX_IN_DATA_BUFF describeFrame(const CIPHER_CHN_INFO &chn, const CIPHER_STREAM_S
     in.uiNaluLen[0] = slot.dataLen;
     in.uiNaluNum = 1;
     in.uiFps = frameRate;
+    in.uiAudioType = slot.audioType;
     in.u64Pts = slot.timeStamp;
     in.bEncrypt = 1;
     in.pOutBuf = chn.packOutputBuf;

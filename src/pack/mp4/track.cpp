@@ -11,8 +11,6 @@ LOG_SOURCE("DSP", "mp4mux");
 namespace dsp {
 namespace {
 
-constexpr u32 aacFrameSamples = 1024;
-
 constexpr Mp4Codec codecs[] = {
     {.number = PACK_STREAM_H264,
      .kind = MP4_VIDEO,

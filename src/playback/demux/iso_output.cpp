@@ -2,6 +2,7 @@
 // configuration in front.
 #include <algorithm>
 
+#include "pack/adts.h"
 #include "pack/byte_writer.h"
 #include "pack/video_codec.h"
 #include "playback/demux/iso_context.h"
@@ -183,6 +184,11 @@ u32 read_one_frame(ISODEMUX_CTX &ctx, u32 index, u32 sample, u64 offset, u32 siz
         status = copy_param(ctx, track.config, configLength);
     if (status == ISODEMUX_OK)
         status = readBytes(ctx, size);
+    if (output.output_type == ISO_AUDIO_AAC && status == ISODEMUX_OK &&
+        adtsHeaderLength({output.data + configLength, size}) != 0) {
+        output.data += configLength;
+        output.dataLen -= configLength;
+    }
     if (output.output_type == ISO_PRIVT)
         output.privateLen = ByteReader({output.data, output.dataLen}).half();
     return status;
@@ -237,6 +243,8 @@ u32 restore_frame_data(ISODEMUX_CTX &ctx, u32 index, u32 sample, u32 size)
     case ISO_VIDEO_H265:
         return restoreVideo(ctx, track, sample, size);
     case ISO_AUDIO_AAC:
+        if (adtsHeaderLength({output.data, size}) != 0)
+            return ISODEMUX_OK;
         output.data -= track.configLength;
         output.dataLen += track.configLength;
         memcpy(output.data, track.config, track.configLength);
