@@ -199,6 +199,17 @@ i32 finishPicture(void *handle, const QJAJPGD_IMAGE_INFO &info, QJAJPGD_OUTPUT &
 
 } // namespace
 
+u64 dsp::jpegRoom(const SAL_FRAME_BUF &picture, u32 align)
+{
+    QJAJPGD_STREAM stream = {picture.virAddr[0], picture.bufLen};
+    QJAJPGD_IMAGE_INFO info = {};
+    if (!stream.data || QJAJPGD_GetImageInfo(&stream, &info) != QJAJPGD_OK)
+        return 0;
+    // Of a progressive picture's plan a byte has to be left over.
+    const u64 planned = info.progressive ? ProgressivePlan(info).size + 1 : BaselinePlan(info).size;
+    return std::max(planned, DecodedLayout(info.width, info.height, align).size());
+}
+
 i32 Jdec_drvJpgBuf(QJAJPGD_IMAGE_INFO *pInfo, u8 *buf, u32 bufLen, QJAJPGD_OUTPUT *pOutRec, void *)
 {
     // Only what the library writes to is cleared: the caller may lend a much larger buffer.

@@ -15,3 +15,13 @@ i32 Jdec_drvJpgBuf(QJAJPGD_IMAGE_INFO *pInfo, u8 *buf, u32 bufLen, QJAJPGD_OUTPU
 i32 Jdec_drvMallocMemTab(void *pBase[], const QJAJPGD_MEM_TAB pMemTab[], u32 count);
 void Jdec_drvFreeMemTab(void *pBase[], const QJAJPGD_MEM_TAB pMemTab[], u32 count);
 }
+
+namespace dsp {
+
+/**
+ * The room that the output buffer needs for a JPEG, which is more than its NV12 for most. Headers
+ * of small files can ask for gigabytes. 0 when the file is none.
+ */
+u64 jpegRoom(const SAL_FRAME_BUF &picture, u32 align = 2);
+
+} // namespace dsp

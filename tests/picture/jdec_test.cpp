@@ -257,6 +257,8 @@ TEST(PictureDecoder, KeepsToTheRoomToTheByte)
     };
     for (const auto &one : cases) {
         SCOPED_TRACE(one.name);
+        const bool isJpeg = one.refusal == tooSmall;
+        EXPECT_EQ(dsp::jpegRoom(Decode(one.file, 0).in, one.align), isJpeg ? one.need : 0);
         EXPECT_EQ(Decode(one.file, one.need, one.align).run(), 0);
         EXPECT_EQ(Decode(one.file, one.need - 1, one.align).run(), one.refusal);
     }
