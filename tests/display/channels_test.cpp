@@ -323,6 +323,7 @@ TEST_F(DisplayChannels, KeepsWhatTheHostSets)
     EXPECT_EQ(send(mirror, DISP_MIRROR_PRM{0, 4}), -1);
 
     EXPECT_EQ(send(HOST_CMD_DISP_SET_PTZ, 1U), -1) << "without a source";
+    EXPECT_EQ(send(HOST_CMD_DISP_SET_PTZ, 0U), 0);
     EXPECT_EQ(send(HOST_CMD_DISP_SET_CSC, 1U), 0);
     EXPECT_EQ(send(HOST_CMD_DISP_SET_FBE, DISP_FBE_PRM{1, 7, 3}), 0);
     EXPECT_EQ(channel(0).fbeWhite, 7U);

@@ -448,12 +448,38 @@ TEST_F(Sources, ShowWhatTheLastOfManyCommandsAskFor)
     EXPECT_EQ(test::logged("hd_videoout_push_in_buf"), 0U) << "no push has met a standing path";
 }
 
+TEST_F(Sources, LetCommandsPassWhileACameraIsSilent)
+{
+    start(wholePanel(), window(1, 40, 20, 160, 80));
+    showCamera(0);
+    showCamera(1);
+    board::setSignal(0, board::Signal::Lost);
+    const u32 pulls = board::callCount("hd_videoproc_pull_out_buf");
+    ASSERT_TRUE(
+        waitUntil([&] { return board::callCount("hd_videoproc_pull_out_buf") > pulls + 4; }));
+    const auto begin = std::chrono::steady_clock::now();
+    for (u32 i = 0; i < 10; i++) {
+        crop({0, 0, 640, 640}, i % 2);
+        start(wholePanel(), window(1, 40 * i, 20, 160, 80));
+        ASSERT_EQ(host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{2, {0, 1}}), 0);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(6)) << "30 commands";
+    board::setSignal(0, board::Signal::Present);
+}
+
 TEST_F(Sources, BrightenTheFace)
 {
     constexpr u8 risen = marker + 40; // by the highest level
-    showFaces({0.4, 0.4, 0.2, 0.2});
+    show({});
     start(wholePanel());
     showCamera(0, 1);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_FBE, 0, DISP_FBE_PRM{1, 10, 0}), 0);
+    const u32 count = board::displayState(0).shownCount;
+    EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + 3; }));
+    EXPECT_EQ(test::logged("disp_fbe"), 0U) << "there is no face yet";
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_FBE, 0, DISP_FBE_PRM{0, 0, 0}), 0);
+
+    showFaces({0.4, 0.4, 0.2, 0.2});
     ASSERT_TRUE(waitUntil([] { return findMarker().isThere(); }));
     const Bounds face = findMarker();
     ASSERT_EQ(host.send(HOST_CMD_DISP_SET_FBE, 0, DISP_FBE_PRM{1, 10, 0}), 0);
