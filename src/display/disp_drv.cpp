@@ -162,13 +162,11 @@ i32 stopChannel(DISP_DEV &dev, DISP_CHN &chn)
 {
     if (!chn.enable)
         return 0;
-    dsp::rest(dev, chn);
-    std::lock_guard turn(chn.chnMutexHdl);
-    {
-        std::lock_guard guard(dev.szLayer.layerMutexHdl);
-        chn.leftTopX = chn.leftTopY = chn.chnW = chn.chnH = chn.layer = 0;
-    }
-    return chn.stInModule.enable ? dsp::detachSource(chn) : 0;
+    if (dsp::rest(dev, chn) != 0)
+        return -1;
+    std::lock_guard guard(dev.szLayer.layerMutexHdl);
+    chn.leftTopX = chn.leftTopY = chn.chnW = chn.chnH = chn.layer = 0;
+    return 0;
 }
 
 /** Shows the channel in its new window, and its source, if it has one. */
@@ -226,11 +224,14 @@ bool runsThere(const DISP_CHN &chn, const DISP_START_PRM::Entry &entry)
 
 } // namespace
 
-void dsp::rest(DISP_DEV &dev, DISP_CHN &chn)
+i32 dsp::rest(DISP_DEV &dev, DISP_CHN &chn)
 {
     Disp_drvChnCtrl(&chn, 0);
+    i32 result = 0;
     {
         std::lock_guard turn(chn.chnMutexHdl);
+        if (chn.stInModule.enable)
+            result = detachSource(chn);
         chn.since = hd_gettime_us();
         if (hideFaces(chn) != 0)
             LOG_ERROR("Disp_halStopFaceCorner error");
@@ -238,6 +239,7 @@ void dsp::rest(DISP_DEV &dev, DISP_CHN &chn)
         erase(dev, chn);
     }
     repeatStills(dev.szLayer);
+    return result;
 }
 
 i32 dsp::clearWindow(const DISP_CHN &chn)
@@ -262,6 +264,8 @@ void dsp::blacken(DISP_DEV &dev)
 void dsp::placeWindows(DISP_DEV &dev)
 {
     for (DISP_CHN &chn : dev.szLayer.chn) {
+        if (!chn.enable)
+            continue;
         const SAL_CROP place = placeOf(dev, chn);
         chn.stVoRegion.left = place.left; // the size stays: turns read it
         chn.stVoRegion.top = place.top;

@@ -11,10 +11,10 @@ i32 Disp_drvStop(u32 voDev, const DISP_STOP_PRM *prm);
 namespace dsp {
 
 /**
- * Parks a channel, and takes its last picture and its boxes off the display. Without the locks of
- * devices and channels.
+ * Parks a channel with its source, and takes its last picture and its boxes off the display. -1
+ * when the source goes on. Without the locks of devices and channels.
  */
-void rest(DISP_DEV &dev, DISP_CHN &chn);
+i32 rest(DISP_DEV &dev, DISP_CHN &chn);
 
 /**
  * Takes the channel's picture off the display, with its chnMutexHdl held. The output path stops

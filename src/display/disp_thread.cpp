@@ -48,7 +48,7 @@ i32 showSource(DISP_CHN &chn)
 /** What a thread remembers of its last turns. */
 struct Turns {
     dsp::RetryPause retry;
-    bool isSilent = false; // the last one has waited in vain
+    bool isSilent = false; // the last one has waited for a camera in vain
 };
 
 /** Shows one picture. Answers the pause until the next; `facePause` is the board's. */
@@ -60,11 +60,11 @@ u32 showNext(DISP_CHN &chn, u32 facePause, Turns &turns)
     {
         std::lock_guard guard(chn.chnMutexHdl);
         const i32 result = showSource(chn);
-        turns.isSilent = result == DUP_NOTHING_YET;
+        turns.isSilent = result == DUP_NOTHING_YET && chn.stInModule.modId == SYSTEM_MOD_ID_DUP;
         if (result < 0)
             return turns.retry.next();
         turns.retry.reset();
-        if (turns.isSilent)
+        if (result == DUP_NOTHING_YET)
             return pauseWithoutPicture;
         if (Disp_drvDrawAIContent(&chn) != 0)
             LOG_DEBUG("Disp_drvDrawAIContent warning !");
