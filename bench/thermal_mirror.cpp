@@ -17,7 +17,7 @@ BENCH(ThermalMirror)
         "mirror of a thermal picture, 640 x 512",
         [&] {
             for (u32 i = 0; i < times; i++)
-                dsp::mirrorPicture(picture.data(), width, height, frame);
+                dsp::mirrorPicture(frame, picture.data(), width, height);
         },
         "memcpy",
         [&] {

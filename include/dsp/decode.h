@@ -18,7 +18,7 @@ enum VDEC_HOST_CMD : u32 {
 };
 
 enum VDEC_DEC_MODE : u32 {
-    VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says; shown like a mirror, as cameras are
+    VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says
     VDEC_DEC_MODE_FILE = 2,      // program streams on boards 108 and 124, MP4 on 108, else RTP
 };
 

@@ -1,5 +1,11 @@
 // Display and framebuffer commands (group 0x8004) with their records. `chan` of SendCmdToDsp is the
 // display device, for the framebuffer commands the framebuffer.
+//
+// Cameras are shown like a mirror, unless the output is HDMI or the host has chosen another mirror.
+// What has to be read never is: still pictures, films, streams and thermal pictures.
+//
+// Boxes around faces are placed for the visible camera: on the infrared one they stand beside the
+// faces. A box that would reach into a window on top is hidden.
 #pragma once
 
 #include "dsp/types.h"
@@ -28,7 +34,10 @@ enum DISP_HOST_CMD : u32 {
 
 constexpr u32 DISP_CHN_NUM_MAX = 2; // display channels of a device
 
-/** Shows channels in their windows; channels that are not named stop. */
+/**
+ * Shows channels in their windows; channels that are not named stop. A window narrower than 4 or
+ * lower than 2 pixels shows nothing.
+ */
 struct DISP_START_PRM {
     struct Entry {
         u32 uiChan;
@@ -69,9 +78,10 @@ struct DISP_CROP_PRM {
 };
 static_assert(sizeof(DISP_CROP_PRM) == 28);
 
+/** For all windows of the device, which stay where they are. */
 struct DISP_MIRROR_PRM {
     u32 uiChan;
-    u32 eMirror; // 0 none, 1 left and right, as at the start, 2 top and bottom, 3 both
+    u32 eMirror; // 0 none, as HDMI starts, 1 left and right, as others, 2 top and bottom, 3 both
 };
 static_assert(sizeof(DISP_MIRROR_PRM) == 8);
 
@@ -84,7 +94,10 @@ struct DISP_SRC_PRM {
 };
 static_assert(sizeof(DISP_SRC_PRM) == 196);
 
-/** A picture in place of a channel's source, until the host chooses a source again. */
+/**
+ * A picture in place of a channel's source, until the host takes it down or chooses a source. The
+ * channel shows it whenever it runs.
+ */
 struct DISP_NOSIGNAL_PRM {
     u32 enable; // 1 shows it, 0 takes it down
     u32 voChn;
@@ -110,7 +123,10 @@ enum DISP_THERMO_SHOW : u32 {
     DISP_THERMO_SHOW_BOTH, // as 3
 };
 
-/** A thermal picture beside the live one, on channel 0; each command brings the next picture. */
+/**
+ * A thermal picture beside the live one, on channel 0. Each command brings the next picture; after
+ * a change of the mirror the first one puts both right.
+ */
 struct DISP_THERMO_PRM {
     u32 enable;
     u32 showType;     // DISP_THERMO_SHOW

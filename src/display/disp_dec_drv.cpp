@@ -1,14 +1,11 @@
 #include "display/disp_dec_drv.h"
 
 #include "display/disp_dump.h"
-#include "display/disp_hal.h"
-#include "display/disp_merge.h"
 #include "display/disp_thread.h"
 #include "display/own_frame.h"
-#include "platform/frame_transform.h"
+#include "display/readable.h"
 #include "platform/log.h"
 #include "playback/vdec_tsk.h"
-#include "system/hardware_record.h"
 #include "system/status.h"
 
 LOG_SOURCE("DSP_DISP", "disp_dec_drv");
@@ -18,43 +15,11 @@ namespace {
 i32 Disp_drvGetDecFrame(VDEC_CHAN_HANDLE &handle, SAL_FRAME_BUF &frame)
 {
     if (handle.GetBlit(&handle, &frame) != 0)
-        return -1;
+        return DUP_NOTHING_YET;
     if (HAL_frameBuffToSalBuff(&frame, &frame) == 0)
         return 0;
     LOG_ERROR("HAL_frameBuffToSalBuff error ");
     handle.PutBlit(&handle, &frame);
-    return -1;
-}
-
-/** Whether the output makes mirror images: along both sides is a turn. */
-bool isMirror(u32 voDev)
-{
-    const u32 mirror = g_stDispHalDev[voDev].mirror;
-    return mirror == 1 || mirror == 2;
-}
-
-/** The display shows cameras like a mirror, but a recording has to be readable. */
-i32 Disp_drvDecPsProc(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
-{
-    SAL_FRAME_BUF &mirrored = chn.vdecMirrorFrame;
-    if (dsp::resizeFrame(mirrored, frame.width, frame.height, "vdec_mirror",
-                         Cpld_getDdrNum() == 2) != 0) {
-        LOG_ERROR("Disp_drvDecADMemInit error !!!");
-        return -1;
-    }
-    mirrored.rotate = 1; // left and right
-    if (HAL_bufQuickMirror(&frame, &mirrored) != 0) {
-        LOG_ERROR("Disp_halFrameRotateOp mirror error !!!");
-        return -1;
-    }
-    return 0;
-}
-
-i32 send(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
-{
-    if (Disp_halSendFrame(chn.voDev, chn.uiChan, &frame) == 0)
-        return 0;
-    LOG_ERROR("voDev %d voChn %d Disp_halSendFrame warning !", chn.voDev, chn.uiChan);
     return -1;
 }
 
@@ -66,26 +31,18 @@ i32 show(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
     }
     Disp_drvCalFps(&chn);
     const VDEC_DEMUX_OBJ &stream = g_stVdecObjCommon.demux[chn.stInModule.pVdecHandle->obj->chan];
-    if (stream.uiDecMode != VDEC_DEC_MODE_FILE)
-        return send(chn, frame);
-    if (stream.streamType == DEC_STREAM_SOUND_ONLY)
-        return 0;
-    if (!isMirror(chn.voDev))
-        return send(chn, frame);
-    if (Disp_drvDecPsProc(chn, frame) != 0) {
-        LOG_ERROR("Disp_drvDecADProc error !!!");
-        return -1;
-    }
-    return send(chn, chn.vdecMirrorFrame);
+    const bool isHidden =
+        stream.uiDecMode == VDEC_DEC_MODE_FILE && stream.streamType == DEC_STREAM_SOUND_ONLY;
+    return isHidden ? 0 : dsp::sendReadable(chn, frame);
 }
 
 i32 Disp_drvNormalQueueProcessVdec(DISP_CHN &chn)
 {
     VDEC_CHAN_HANDLE &handle = *chn.stInModule.pVdecHandle;
     SAL_FRAME_BUF frame = {};
-    if (Disp_drvGetDecFrame(handle, frame) != 0)
-        return -1;
-    i32 shown = chn.enable ? show(chn, frame) : 0;
+    if (i32 result = Disp_drvGetDecFrame(handle, frame))
+        return result;
+    i32 shown = chn.enable && frame.pts >= chn.since ? show(chn, frame) : 0;
     if (handle.PutBlit(&handle, &frame) != 0) {
         LOG_ERROR("voDev %d voChn %d OpVdecPutBlit error ", chn.voDev, chn.uiChan);
         return -1;
@@ -108,7 +65,7 @@ i32 Disp_drvNormalCpyProcessVdec(DISP_CHN &chn)
         LOG_ERROR("voDev %d voChn %d Disp_drvSaveFrame warning !", chn.voDev, chn.uiChan);
         return -1;
     }
-    return send(chn, copy);
+    return dsp::sendReadable(chn, copy);
 }
 
 } // namespace
@@ -175,20 +132,6 @@ i32 Disp_halUnBindVdec(DISP_CHN *)
 {
     LOG_ERROR("OpVdecBindBlit is NULL !!!");
     return -1;
-}
-
-i32 Disp_drvGetLastDevNoVdec(const DISP_CHN *chn)
-{
-    const VDEC_CHAN_HANDLE *handle = chn->stInModule.pVdecHandle;
-    if (!handle) {
-        LOG_ERROR("pHandle error!");
-        return -1;
-    }
-    if (!handle->obj) {
-        LOG_ERROR("pstDecDrvPrm error!");
-        return -1;
-    }
-    return handle->obj->chan;
 }
 
 i32 Disp_drvModeProcessVdec(DISP_CHN *chn)

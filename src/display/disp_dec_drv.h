@@ -11,8 +11,7 @@ i32 Disp_drvPutVdec(DISP_CHN *chn);    // gives it back; the record has none any
 i32 Disp_drvSetChnVdec(DISP_CHN *chn); // asks for pictures of the window's size
 i32 Disp_halBindVdec(DISP_CHN *chn);
 i32 Disp_halUnBindVdec(DISP_CHN *chn);
-i32 Disp_drvGetLastDevNoVdec(const DISP_CHN *chn); // the decoder, -1 without one
 
-/** One picture; -1 when there was none. */
+/** One picture; DUP_NOTHING_YET when there was none. */
 i32 Disp_drvModeProcessVdec(DISP_CHN *chn);
 }

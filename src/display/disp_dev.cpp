@@ -8,6 +8,7 @@
 #include "display/disp_hal.h"
 #include "display/disp_settings.h"
 #include "display/disp_thread.h"
+#include "display/upright.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/hardware_record.h"
@@ -39,15 +40,15 @@ u32 rotationOf(u32 voDev)
     return rotation <= 3 ? rotation : 0;
 }
 
-i32 restAll(DISP_LAYER &layer)
+i32 restAll(DISP_DEV &dev)
 {
-    const std::span channels(layer.chn, layer.chnNum);
+    const std::span channels(dev.szLayer.chn, dev.szLayer.chnNum);
     if (!std::ranges::all_of(channels, [](const DISP_CHN &chn) { return chn.enable == 1; })) {
         LOG_ERROR("Disp_drvChnChangStatus is error");
         return -1; // those that run go on
     }
     for (DISP_CHN &chn : channels)
-        dsp::rest(layer, chn);
+        dsp::rest(dev, chn);
     return 0;
 }
 
@@ -60,6 +61,25 @@ void forgetEnhancement(DISP_CHN &chn)
 }
 
 } // namespace
+
+SAL_CROP dsp::coverOf(const DISP_LAYER &layer, const DISP_CHN &chn)
+{
+    for (const DISP_CHN &other : layer.chn)
+        if (&other != &chn && other.enable && isOver(other, chn))
+            return other.stVoRegion;
+    return {};
+}
+
+SAL_CROP dsp::placeInPicture(const SAL_CROP &window, u32 mirror, u32 rotate, u32 devWidth,
+                             u32 devHeight)
+{
+    auto [x, y, w, h] = window;
+    if (mirror == 1 || mirror == 3) // left and right
+        x = devWidth - x - w;
+    if (mirror == 2 || mirror == 3) // top and bottom
+        y = devHeight - y - h;
+    return turnWindow({x, y, w, h}, {devWidth, devHeight}, (4 - rotate) % 4);
+}
 
 i32 Disp_drvDevCreate(u32 voDev)
 {
@@ -110,10 +130,8 @@ i32 Disp_drvInit(u32 voDev, const DISP_DEV_PRM *prm)
     dev->height = prm->height;
     dev->fps = prm->frameRate;
     dev->eVoDev = prm->eVoDev;
-    for (DISP_CHN &chn : dev->szLayer.chn) {
+    for (DISP_CHN &chn : dev->szLayer.chn)
         chn.eVoDev = prm->eVoDev;
-        chn.mirror = prm->eVoDev == DISP_OUT_HDMI ? 0 : 1; // as the output starts
-    }
     LOG_INFO("voDev %d  W %d H %d eVoDev %s !!!", voDev, dev->width, dev->height,
              dev->eVoDev == DISP_OUT_LCD ? "VO_DEV_LCD" : "VO_DEV_CVBS");
     LOG_INFO("VoDev %d eVoDev %s fps %d ", voDev, nameOf(dev->eVoDev), dev->fps);
@@ -131,7 +149,7 @@ i32 Disp_drvDeInit(u32 voDev)
     }
     DISP_LAYER &layer = dev->szLayer;
     if (dev->enable) {
-        if (restAll(layer) != 0)
+        if (restAll(*dev) != 0)
             return -1;
         if (voDev == 0)
             forgetEnhancement(layer.chn[0]);

@@ -4,6 +4,9 @@
 //
 // Locks, outermost first; each is held together with later ones only:
 //
+//     commandMutexHdl of the module: a command that concerns channels, from its first step to its
+//                    last. Commands come from several threads, and each finds the displays as
+//                    another has left them; beside it only the channels' own threads work.
 //     chnMutexHdl    of a channel: its source, settings and own frames. The channel's thread holds
 //                    it for a whole turn, a command while it changes something. Nobody keeps
 //                    another channel's at the same time.
@@ -14,9 +17,9 @@
 //                    mirrors it and starts it again holds it all the while, and no push fails. Only
 //                    Disp_halSendFrame takes it by itself; other functions of disp_hal expect it.
 //
-// A command that stops or moves a channel parks its thread first (Disp_drvChnCtrl), without any of
-// these locks, and then takes them. So nothing is drawn after a stop, and a turn reads its own
-// channel's window without layerMutexHdl.
+// A command that stops or moves a channel parks its thread first (Disp_drvChnCtrl), with none but
+// the first of these locks, and then takes them. So nothing is drawn after a stop, and a turn reads
+// the size of its own channel's window without layerMutexHdl.
 //
 // Pictures: what a turn takes from a source is the turn's until it gives it back, once, on every
 // path. It may do so as soon as Disp_halSendFrame returns: by then the picture is copied or shown.
@@ -57,7 +60,15 @@ struct DISP_IN_MODULE {
     u32 started; // 0: the channel's thread leaves it alone
     u32 createFlags; // DUP_OPS_FLAG
     VDEC_CHAN_HANDLE *pVdecHandle;
-    DUP_CHAN_HANDLE *pDupHandle;
+};
+
+/**
+ * The out channel of a camera that a window has shown. A camera has few, which others want too: the
+ * window keeps its own through stops, decoders and still pictures, until it shows another camera.
+ */
+struct DISP_CAMERA {
+    DUP_CHAN_HANDLE *handle;
+    u32 addr; // as the host named the camera
 };
 
 /** A part of the source's upright picture. */
@@ -74,10 +85,9 @@ struct DISP_EIF_RING {
     SAL_FRAME_BUF frames[DISP_EIF_FRAME_MAX];
 };
 
-/** A channel that follows the face. */
+/** A channel that follows the face. Its camera gives whole pictures meanwhile. */
 struct DISP_PTZ {
-    DISP_CROP_WINDOW crop;         // counts while dispPtz is set
-    DUP_CHAN_HANDLE *ptzDupHandle; // gives whole pictures; kept from the first use on
+    DISP_CROP_WINDOW crop; // counts while dispPtz is set
     SAL_FRAME_BUF frame;
     u32 lostCnt; // turns since there was exactly one face
 };
@@ -89,7 +99,7 @@ struct DISP_THERMO {
     u8 *thermoJpegBuf;
     u8 *thermoDecBuf;
     u32 thermoDecLen;
-    SAL_FRAME_BUF stThermoFrameBuf;   // the thermal picture, mirrored
+    SAL_FRAME_BUF stThermoFrameBuf;   // the thermal picture, as the output needs it
     SAL_FRAME_BUF stThermoBgFrameBuf; // the canvas under both
     SAL_CROP stWlRect;                // on the canvas
     SAL_CROP stThermoRect;
@@ -108,8 +118,9 @@ struct DISP_CHN {
 
     std::mutex chnMutexHdl;
     DISP_IN_MODULE stInModule;
+    DISP_CAMERA camera;
+    u64 since; // pictures of the source from before this time are not shown; microseconds
     DISP_CROP_WINDOW crop;
-    u32 mirror;
     u32 rotateSet; // 1: it has been turned once and for all
     u32 dispPtz;   // not 0: follows the face
     u32 fbeEnable; // brightens the face
@@ -121,8 +132,8 @@ struct DISP_CHN {
     NORM_RECT stFbeRoi; // the widest one, in the picture that is shown
     u32 uiNoSignal;     // 1 once stNoSignalFrame exists
     SAL_FRAME_BUF stNoSignalFrame;
-    u32 isStillShown; // 1 while that is what the window shows
-    SAL_FRAME_BUF vdecMirrorFrame;
+    u32 isStillShown;            // 1 while that is what the window shows, whenever it runs
+    SAL_FRAME_BUF mirroredFrame; // of dsp::sendReadable
     SAL_FRAME_BUF cpyFrame;
     DISP_EIF_RING eif;
     DISP_PTZ ptz;
@@ -175,6 +186,8 @@ struct DISP_DEV {
 };
 
 struct DISP_COMMON {
+    std::mutex commandMutexHdl;
+    std::atomic<u32> commandCnt; // commands that hold it or wait for it
     std::atomic<u32> devCnt;
     std::atomic<u32> logFlag; // 1: face positions are logged
     DISP_DEV dev[DISP_DRV_MAX_DEV_NUM];
@@ -211,28 +224,14 @@ inline bool isOver(const DISP_CHN &chn, const DISP_CHN &other)
     return chn.layer == other.layer ? chn.uiChan > other.uiChan : chn.layer < other.layer;
 }
 
+/** The window of a running channel that lies over this one, with layerMutexHdl held; else 0 x 0. */
+SAL_CROP coverOf(const DISP_LAYER &layer, const DISP_CHN &chn);
+
 /**
- * Where a window on the device lies in the device's merged picture. That is upright: the output
- * turns it by `rotate`, then mirrors it, but on HDMI.
+ * Where a window on the device lies in the device's merged picture. The output turns that by
+ * `rotate` and then mirrors it, as Disp_halMirrorChn has been told.
  */
-constexpr SAL_CROP placeInPicture(const SAL_CROP &window, u32 eVoDev, u32 rotate, u32 devWidth,
-                                  u32 devHeight)
-{
-    const auto [x, y, w, h] = window;
-    const u32 right = devWidth - x - w;
-    const u32 bottom = devHeight - y - h;
-    const u32 left = eVoDev == DISP_OUT_HDMI ? right : x;
-    const u32 mirroredLeft = eVoDev == DISP_OUT_HDMI ? x : right;
-    switch (rotate) {
-    case 1:
-        return {y, left, h, w};
-    case 2:
-        return {left, bottom, w, h};
-    case 3:
-        return {bottom, mirroredLeft, h, w};
-    default:
-        return {mirroredLeft, y, w, h};
-    }
-}
+SAL_CROP placeInPicture(const SAL_CROP &window, u32 mirror, u32 rotate, u32 devWidth,
+                        u32 devHeight);
 
 } // namespace dsp

@@ -31,6 +31,7 @@ struct Road {
     DISP_CROP_WINDOW crop; // of it
     Size plane;            // the device's picture before the output turns it
     SAL_CROP window;       // in it
+    SAL_CROP cover;        // another window there, over this one; 0 x 0: none
     u32 outRotation;
 };
 
@@ -119,6 +120,14 @@ bool Disp_drvCalVoFacePose(const Road &road, const NORM_RECT &face, SAL_CROP &bo
     return true;
 }
 
+/** Boxes lie over all windows: one that would reach into a window on top is hidden. */
+bool isCovered(const Road &road, const SAL_CROP &box)
+{
+    const SAL_CROP cover = Disp_drvCalVoRatateTransPos(road.outRotation, road.plane, road.cover);
+    return box.left < cover.left + cover.width && cover.left < box.left + box.width &&
+           box.top < cover.top + cover.height && cover.top < box.top + box.height;
+}
+
 bool canTurn(const void *rect, u32 rotation)
 {
     if (rect && rotation <= 3)
@@ -166,7 +175,7 @@ void drawBox(const DISP_CHN &chn, u32 index, const SAL_CROP &box, u32 source)
 }
 
 /** False when the camera's geometry is unknown. */
-bool findRoad(const DISP_CHN &chn, const DISP_DEV &dev, u32 faceRotation, Road &road)
+bool findRoad(const DISP_CHN &chn, DISP_DEV &dev, u32 faceRotation, Road &road)
 {
     VIDEO_MATRIX_INFO source;
     if (!dsp::readSource(source))
@@ -176,8 +185,14 @@ bool findRoad(const DISP_CHN &chn, const DISP_DEV &dev, u32 faceRotation, Road &
     road = {.upright = Size{delivered.width, delivered.height}.turned(turns),
             .crop = chn.crop,
             .plane = Size{dev.width, dev.height}.turned(chn.rotate),
-            .window = chn.stVoRegion,
+            .window = {},
+            .cover = {},
             .outRotation = chn.rotate};
+    {
+        std::lock_guard guard(dev.szLayer.layerMutexHdl);
+        road.window = chn.stVoRegion;
+        road.cover = dsp::coverOf(dev.szLayer, chn);
+    }
     if (chn.dispPtz && chn.ptz.crop.enable)
         road.crop = chn.ptz.crop; // in the upright picture
     else
@@ -206,8 +221,9 @@ i32 Disp_drvDrawAIDfrContent(DISP_CHN &chn, const DFR_FACE_PRM &faces)
     {
         std::lock_guard guard(chn.mMrgMutexHdl);
         if (chn.thermo.thermoEnable) {
+            const SAL_CROP channel = road.window;
             road.window = chn.thermo.stWlRect; // on the canvas, which fills the channel's window
-            Disp_drvCalScaleMoveTransPos(road.plane, chn.stVoRegion, road.window);
+            Disp_drvCalScaleMoveTransPos(road.plane, channel, road.window);
             isThermalOnly = chn.thermo.showType == DISP_THERMO_SHOW_THERMAL;
         }
     }
@@ -222,7 +238,7 @@ i32 Disp_drvDrawAIDfrContent(DISP_CHN &chn, const DFR_FACE_PRM &faces)
             chn.stFbeRoi = roi;
         if (!hasMasks)
             continue;
-        if (isShown)
+        if (isShown && !isCovered(road, box))
             drawBox(chn, i, box, faces.source);
         else if (!hideBox(chn, i) && i >= faces.faceNum)
             return -1;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "board/soc/memory.h"
 #include "display/disp_dev.h"
 #include "display/disp_draw_drv.h"
 #include "display/disp_hal.h"
@@ -43,10 +44,7 @@ void paintBlack(const SAL_FRAME_BUF &frame, const SAL_CROP &window, const SAL_CR
 /** A channel's window in the pictures. A still picture that lies over it would not come again. */
 void blank(const DISP_LAYER &layer, const DISP_CHN &chn)
 {
-    SAL_CROP cover = {};
-    for (const DISP_CHN &other : layer.chn)
-        if (&other != &chn && other.enable && dsp::isOver(other, chn))
-            cover = other.stVoRegion;
+    const SAL_CROP cover = dsp::coverOf(layer, chn);
     paintBlack(layer.mergeFrame, chn.stVoRegion, cover);
     paintBlack(layer.vdecPpFrame, chn.stVoRegion, cover);
 }
@@ -106,15 +104,27 @@ i32 preparePictures(DISP_DEV &dev, u32 rotate)
     return 0;
 }
 
+SAL_CROP placeOf(const DISP_DEV &dev, const DISP_CHN &chn)
+{
+    return dsp::placeInPicture({chn.leftTopX, chn.leftTopY, chn.chnW, chn.chnH},
+                               g_stDispHalDev[dev.voDev].mirror, chn.rotate, dev.width, dev.height);
+}
+
 /** Places the channel in the device's picture. */
 i32 Disp_drvSetRegionPrm(DISP_DEV &dev, DISP_CHN &chn)
 {
     if (preparePictures(dev, chn.rotate) != 0)
         return -1;
-    chn.stVoRegion = dsp::placeInPicture({chn.leftTopX, chn.leftTopY, chn.chnW, chn.chnH},
-                                         chn.eVoDev, chn.rotate, dev.width, dev.height);
+    chn.stVoRegion = placeOf(dev, chn);
     blank(dev.szLayer, chn);
     return 0;
+}
+
+/** What the path was given last is what it starts with, also after a stop. */
+void pushPicture(const DISP_DEV &dev)
+{
+    if (g_stDispHalDev[dev.voDev].started)
+        Disp_halPushInFrame(Disp_halGetVoutPath(dev.voDev), dev.szLayer.vdecPpFrame.pVideoFrame);
 }
 
 // --- Start and stop ------------------------------------------------------------------------------
@@ -140,27 +150,23 @@ bool isAnotherRunning(const DISP_LAYER &layer, const DISP_CHN &chn)
 }
 
 /** Takes a channel's last picture off the display, with layerMutexHdl held. */
-void erase(DISP_LAYER &layer, const DISP_CHN &chn)
+void erase(DISP_DEV &dev, const DISP_CHN &chn)
 {
-    layer.dispSendChnReady[chn.uiChan] = 0;
-    layer.chnReadyFailedCnt[chn.uiChan] = 0;
-    blank(layer, chn);
-    // The other channel may show a still picture, and never send another one.
-    if (isAnotherRunning(layer, chn))
-        Disp_halPushInFrame(Disp_halGetVoutPath(chn.voDev), layer.vdecPpFrame.pVideoFrame);
+    dev.szLayer.dispSendChnReady[chn.uiChan] = 0;
+    dev.szLayer.chnReadyFailedCnt[chn.uiChan] = 0;
+    blank(dev.szLayer, chn);
+    pushPicture(dev);
 }
 
-i32 stopChannel(DISP_LAYER &layer, DISP_CHN &chn)
+i32 stopChannel(DISP_DEV &dev, DISP_CHN &chn)
 {
     if (!chn.enable)
         return 0;
-    dsp::rest(layer, chn);
-    std::lock_guard turn(chn.chnMutexHdl);
-    {
-        std::lock_guard guard(layer.layerMutexHdl);
-        chn.leftTopX = chn.leftTopY = chn.chnW = chn.chnH = chn.layer = 0;
-    }
-    return chn.stInModule.enable ? dsp::detachSource(chn) : 0;
+    if (dsp::rest(dev, chn) != 0)
+        return -1;
+    std::lock_guard guard(dev.szLayer.layerMutexHdl);
+    chn.leftTopX = chn.leftTopY = chn.chnW = chn.chnH = chn.layer = 0;
+    return 0;
 }
 
 /** Shows the channel in its new window, and its source, if it has one. */
@@ -218,26 +224,52 @@ bool runsThere(const DISP_CHN &chn, const DISP_START_PRM::Entry &entry)
 
 } // namespace
 
-void dsp::rest(DISP_LAYER &layer, DISP_CHN &chn)
+i32 dsp::rest(DISP_DEV &dev, DISP_CHN &chn)
 {
     Disp_drvChnCtrl(&chn, 0);
+    i32 result = 0;
     {
         std::lock_guard turn(chn.chnMutexHdl);
-        chn.isStillShown = 0;
+        if (chn.stInModule.enable)
+            result = detachSource(chn);
+        chn.since = hd_gettime_us();
         if (hideFaces(chn) != 0)
             LOG_ERROR("Disp_halStopFaceCorner error");
-        std::lock_guard guard(layer.layerMutexHdl);
-        erase(layer, chn);
+        std::lock_guard guard(dev.szLayer.layerMutexHdl);
+        erase(dev, chn);
     }
-    repeatStills(layer);
+    repeatStills(dev.szLayer);
+    return result;
 }
 
 i32 dsp::clearWindow(const DISP_CHN &chn)
 {
-    DISP_LAYER &layer = Disp_drvGetDev(chn.voDev)->szLayer;
-    std::lock_guard guard(layer.layerMutexHdl);
-    erase(layer, chn);
-    return isAnotherRunning(layer, chn) ? 0 : Disp_halDisableChn(chn.voDev);
+    DISP_DEV &dev = *Disp_drvGetDev(chn.voDev);
+    std::lock_guard guard(dev.szLayer.layerMutexHdl);
+    erase(dev, chn);
+    return isAnotherRunning(dev.szLayer, chn) ? 0 : Disp_halDisableChn(chn.voDev);
+}
+
+void dsp::blacken(DISP_DEV &dev)
+{
+    DISP_LAYER &layer = dev.szLayer;
+    if (!layer.vdecPpFrame.pVideoFrame) // nothing has started yet
+        return;
+    Disp_halClearFrameBuf(&layer.mergeFrame);
+    Disp_halClearFrameBuf(&layer.vdecPpFrame);
+    std::ranges::fill(layer.dispSendChnReady, 0);
+    pushPicture(dev);
+}
+
+void dsp::placeWindows(DISP_DEV &dev)
+{
+    for (DISP_CHN &chn : dev.szLayer.chn) {
+        if (!chn.enable)
+            continue;
+        const SAL_CROP place = placeOf(dev, chn);
+        chn.stVoRegion.left = place.left; // the size stays: turns read it
+        chn.stVoRegion.top = place.top;
+    }
 }
 
 i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
@@ -278,13 +310,14 @@ i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
         if (startChannel(*dev, *chn, entry) != 0)
             return -1;
         Disp_drvChnCtrl(chn, 1);
+        dsp::repeatStills(dev->szLayer);
     }
 
     for (DISP_CHN &chn : dev->szLayer.chn) {
         if (!chn.enable || std::ranges::count(entries, chn.uiChan, &DISP_START_PRM::Entry::uiChan))
             continue;
         LOG_WARN("Disp start stop chn %d!!!", chn.uiChan);
-        dsp::rest(dev->szLayer, chn);
+        dsp::rest(*dev, chn);
     }
     LOG_WARN("disp start alloc ok,szLayer.chnCnt=%d!!!",
              std::ranges::count_if(dev->szLayer.chn, isRunning));
@@ -309,7 +342,7 @@ i32 Disp_drvStop(u32 voDev, const DISP_STOP_PRM *prm)
             LOG_ERROR("voDev %d voChn %d is not use !", voDev, uiChan);
             return -1;
         }
-        if (stopChannel(dev->szLayer, *chn) != 0)
+        if (stopChannel(*dev, *chn) != 0)
             return -1;
     }
 

@@ -20,9 +20,15 @@ LOG_SOURCE("DSP_VDEC", "disp_dup_drv");
 
 namespace {
 
-/** The picture that the channel's window needs, larger when a face in it is brightened. */
+/**
+ * The picture that the channel's window needs, larger when a face in it is brightened. Whoever
+ * follows the face cuts the window out of the whole picture.
+ */
 DUP_OUT_RES wantedSize(const DISP_CHN &chn)
 {
+    VIDEO_MATRIX_INFO source;
+    if (chn.dispPtz && dsp::readSource(source))
+        return {source.width, source.height};
     const float gain = chn.fbeEnable && chn.faceNum ? chn.fbeGain : 1;
     return {u32(chn.stVoRegion.width * gain), u32(chn.stVoRegion.height * gain)};
 }
@@ -31,8 +37,9 @@ DUP_OUT_RES wantedSize(const DISP_CHN &chn)
 bool isOutdated(const DISP_CHN &chn, const SAL_FRAME_BUF &frame)
 {
     const DUP_OUT_RES size = wantedSize(chn);
-    return dsp::alignUp(size.width, 16) != dsp::alignUp(frame.width, 16) &&
-           dsp::alignUp(size.height, 2) != frame.height;
+    const bool isWide = dsp::alignUp(size.width, 16) == dsp::alignUp(frame.width, 16);
+    const bool isHigh = dsp::alignUp(size.height, 2) == frame.height;
+    return chn.dispPtz ? !isWide || !isHigh : !isWide && !isHigh;
 }
 
 i32 setBinding(DISP_CHN *chn, u32 bind)
@@ -41,7 +48,7 @@ i32 setBinding(DISP_CHN *chn, u32 bind)
         LOG_ERROR("pDispChn error !");
         return -1;
     }
-    DUP_CHAN_HANDLE *handle = chn->stInModule.pDupHandle;
+    DUP_CHAN_HANDLE *handle = chn->camera.handle;
     if (!handle) {
         LOG_ERROR("pHandle error !");
         return -1;
@@ -130,23 +137,26 @@ i32 showLive(DISP_CHN &chn, SAL_FRAME_BUF &frame)
 
 i32 Disp_drvNormalQueueProcess(DISP_CHN &chn)
 {
-    DUP_CHAN_HANDLE *handle = chn.stInModule.pDupHandle;
+    DUP_CHAN_HANDLE *handle = chn.camera.handle;
     if (!handle) {
         LOG_ERROR("pstDupHandle is NULL");
         return -1;
     }
-    if (Disp_drvEifIsStarted(&chn) == 0)
+    if (!chn.dispPtz && Disp_drvEifIsStarted(&chn) == 0)
         return showFused(chn);
 
     const u64 start = hd_gettime_us();
     SAL_FRAME_BUF frame = {};
-    if (DUP_askChanGetFrame(handle, &frame) != 0) {
-        LOG_ERROR("DUP_askChanGetFrame is error !");
-        return -1;
+    if (i32 result = DUP_askChanGetFrame(handle, &frame)) {
+        if (result < 0)
+            LOG_ERROR("DUP_askChanGetFrame is error !");
+        return result;
     }
     chn.dispTimeGetFrame = hd_gettime_us() - start;
     const bool isOld = isOutdated(chn, frame);
-    i32 shown = isOld ? 0 : showLive(chn, frame);
+    i32 shown = 0;
+    if (!isOld && frame.pts >= chn.since)
+        shown = chn.dispPtz ? PTZ_drvProcess(&chn, &frame) : showLive(chn, frame);
 
     const u64 end = hd_gettime_us();
     if (DUP_askChanPutFrame(handle, &frame) != 0) {
@@ -165,22 +175,30 @@ i32 Disp_drvNormalQueueProcess(DISP_CHN &chn)
 
 i32 Disp_drvAskHandleDup(DISP_CHN *chn, u32 dupIdx)
 {
-    const DUP_ASK_PRM ask = {SYSTEM_MOD_ID_DISP, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    DUP_CHAN_HANDLE *handle = nullptr;
-    if (DUP_askCreateChan(dupIdx, &handle, &ask) != 0) {
-        LOG_ERROR("DUP_askCreateChan error !viDev:%d", dupIdx);
-        return -1;
+    DISP_CAMERA &camera = chn->camera;
+    if (!camera.handle || camera.addr != dupIdx) {
+        // The old one is given up when the new one is there, since others may take its place.
+        const DUP_ASK_PRM ask = {SYSTEM_MOD_ID_DISP, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
+        DUP_CHAN_HANDLE *handle = nullptr;
+        if (DUP_askCreateChan(dupIdx, &handle, &ask) != 0) {
+            LOG_ERROR("DUP_askCreateChan error !viDev:%d", dupIdx);
+            return -1;
+        }
+        if (camera.handle && Disp_drvPutDup(chn) != 0) {
+            DUP_askDeleteChan(handle);
+            return -1;
+        }
+        camera = {handle, dupIdx};
+        g_stDspStatus.dupcnt++;
+        LOG_WARN("<dupcnt:%d>get dup handle!!!", g_stDspStatus.dupcnt);
     }
-    chn->stInModule.pDupHandle = handle;
-    chn->stInModule.createFlags = ask.createFlags;
-    g_stDspStatus.dupcnt++;
-    LOG_WARN("<dupcnt:%d>get dup handle!!!", g_stDspStatus.dupcnt);
+    chn->stInModule.createFlags = camera.handle->createFlags;
     return 0;
 }
 
 i32 Disp_drvPutDup(DISP_CHN *chn)
 {
-    DUP_CHAN_HANDLE *&handle = chn->stInModule.pDupHandle;
+    DUP_CHAN_HANDLE *&handle = chn->camera.handle;
     if (!handle) {
         LOG_ERROR("pHandle is NULL ");
         return -1;
@@ -202,11 +220,17 @@ i32 Disp_drvSetChnDup(DISP_CHN *chn)
         return -1;
     }
     auto [width, height] = wantedSize(*chn);
-    if (chn->fbeEnable && chn->faceNum) {
+    if (!chn->dispPtz && chn->fbeEnable && chn->faceNum) {
         width = dsp::alignUp(width, 16);
         height = dsp::alignUp(height, 2);
     }
-    return dsp::setUprightOutput(chn->stInModule.pDupHandle, width, height);
+    return dsp::setUprightOutput(chn->camera.handle, width, height);
+}
+
+i32 Disp_drvRestDup(DISP_CHN *chn)
+{
+    const DUP_CMD_PRM stop = {DUP_CMD_SET_OUTCHN_STOP};
+    return DUP_askChanSetParam(chn->camera.handle, &stop);
 }
 
 i32 Disp_halBindDup(DISP_CHN *chn)
@@ -219,41 +243,16 @@ i32 Disp_halUnBindDup(DISP_CHN *chn)
     return setBinding(chn, 0);
 }
 
-i32 Disp_drvGetLastDevNoDup(const DISP_CHN *chn)
-{
-    const DUP_CHAN_HANDLE *handle = chn->stInModule.pDupHandle;
-    if (!handle) {
-        LOG_ERROR("pHandle error!");
-        return -1;
-    }
-    if (!handle->pstModPrm) {
-        LOG_ERROR("pstModPrm error!");
-        return -1;
-    }
-    return handle->pstModPrm->uiObjIdx;
-}
-
 i32 Disp_drvNormalQueueProcessDup(DISP_CHN *chn)
 {
     if (!chn) {
         LOG_ERROR("pDispChn is NULL!!!");
         return -1;
     }
-    if (!chn->dispPtz) {
-        if (Disp_drvNormalQueueProcess(*chn) == 0)
-            return 0;
+    i32 result = Disp_drvNormalQueueProcess(*chn);
+    if (result < 0)
         LOG_ERROR("Disp_drvNormalQueueProcess error !");
-        return -1;
-    }
-    if (i32 result = PTZ_drvGetHandle(chn)) {
-        LOG_ERROR("get ptz handle error!!!, ret= %d", result);
-        return -1;
-    }
-    if (PTZ_drvProcess(chn) != 0) {
-        LOG_ERROR("PTZ_drvProcess error !");
-        return -1;
-    }
-    return 0;
+    return result;
 }
 
 i32 Disp_drvNormalBindProcessDup(DISP_CHN *chn)
@@ -263,7 +262,7 @@ i32 Disp_drvNormalBindProcessDup(DISP_CHN *chn)
         return -1;
     }
     chn->fps = -1; // the pictures pass by
-    if (chn->dispPtz && PTZ_drvProcess(chn) != 0) {
+    if (chn->dispPtz && PTZ_drvProcess(chn, nullptr) != 0) {
         LOG_ERROR("PTZ_drvProcess warning !");
         return -1;
     }
@@ -272,7 +271,7 @@ i32 Disp_drvNormalBindProcessDup(DISP_CHN *chn)
 
 i32 Disp_drvNormalCpyProcessDup(DISP_CHN *chn)
 {
-    if (!chn || !chn->stInModule.pDupHandle) {
+    if (!chn || !chn->camera.handle) {
         LOG_ERROR("%s", chn ? "pstDupHandle is NULL" : "pDispChn is NULL!!!");
         return -1;
     }
@@ -281,6 +280,6 @@ i32 Disp_drvNormalCpyProcessDup(DISP_CHN *chn)
         LOG_ERROR("Disp_halGetCropVideoBuf warning !");
         return -1;
     }
-    const bool hasCopy = DUP_askChanCopyFrame(chn->stInModule.pDupHandle, &copy) == 0;
+    const bool hasCopy = DUP_askChanCopyFrame(chn->camera.handle, &copy) == 0;
     return hasCopy && chn->enable ? show(*chn, copy) : 0;
 }

@@ -133,6 +133,9 @@ i32 Disp_drvFbeProcess(u32 voDev, SAL_FRAME_BUF *frame, const NORM_RECT *roi)
         LOG_ERROR("!!!");
         return -1;
     }
+    const NORM_RECT region = debugRoi.enable ? NORM_RECT{0, 0, debugRoi.w, debugRoi.h} : *roi;
+    if (region.w <= 0 || region.h <= 0) // there is no face yet
+        return 0;
     auto *luma = static_cast<u8 *>(HAL_memMmap(0, frame->phyAddr[0], frame->bufLen));
     if (!luma) {
         LOG_ERROR("memory map error !!");
@@ -148,7 +151,7 @@ i32 Disp_drvFbeProcess(u32 voDev, SAL_FRAME_BUF *frame, const NORM_RECT *roi)
                                  .chromaPhyAddr = frame->phyAddr[1]};
     FBE_IN in = {};
     in.picture = picture;
-    in.region = debugRoi.enable ? NORM_RECT{0, 0, debugRoi.w, debugRoi.h} : *roi;
+    in.region = region;
     in.regionCount = 1;
     in.memoryPhyAddr = g_stFbe.memoryPhyAddr;
     FBE_OUT out = {};

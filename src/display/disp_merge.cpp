@@ -171,12 +171,10 @@ i32 showMerged(u32 voDev, DISP_LAYER &layer, const DISP_CHN &chn, const DISP_CHN
 
 } // namespace
 
-i32 Disp_halSendFrame(u32 voDev, u32 uiChan, const SAL_FRAME_BUF *frame, bool *isPlaced)
+i32 Disp_halSendFrame(u32 voDev, u32 uiChan, const SAL_FRAME_BUF *frame, bool isStill)
 {
-    constexpr u32 mostWaits = 5, waitMs = 5;
-    const bool isStill = isPlaced;
-    if (isStill)
-        *isPlaced = false;
+    constexpr u32 waitMs = 5;
+    const u32 mostWaits = isStill ? 10 : 5; // no next one comes: it gives a camera its time
     if (!frame) {
         LOG_ERROR("sal_buff error ");
         return -1;
@@ -197,6 +195,8 @@ i32 Disp_halSendFrame(u32 voDev, u32 uiChan, const SAL_FRAME_BUF *frame, bool *i
     const DISP_CHN *other = otherRunning(layer, chn);
     for (u32 waits = 0; mustWait(layer, chn, other); other = otherRunning(layer, chn)) {
         if (waits++ == mostWaits) {
+            if (isStill)
+                break;
             layer.chnReadyFailedCnt[other->uiChan]++;
             return 0;
         }
@@ -206,10 +206,7 @@ i32 Disp_halSendFrame(u32 voDev, u32 uiChan, const SAL_FRAME_BUF *frame, bool *i
     }
     if (noteChannels(layer, chn, other ? 2 : 1) != 0)
         return -1;
-    i32 result = !other && !isStill && fillsDevice(layer, chn, *frame)
-                     ? showWhole(voDev, layer, *frame)
-                     : showMerged(voDev, layer, chn, other, *frame, isStill);
-    if (isStill)
-        *isPlaced = result == 0;
-    return result;
+    return !other && !isStill && fillsDevice(layer, chn, *frame)
+               ? showWhole(voDev, layer, *frame)
+               : showMerged(voDev, layer, chn, other, *frame, isStill);
 }

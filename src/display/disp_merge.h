@@ -6,8 +6,8 @@
 extern "C" {
 /**
  * The next picture of a channel. It is the caller's again when this returns. 0 also when it came at
- * a bad moment and was dropped. A still picture comes with `isPlaced`: it stays while the device's
- * other channel goes on, and the caller repeats it until it is placed or refused.
+ * a bad moment and was dropped. A still picture never is: it stays while the device's other channel
+ * goes on.
  */
-i32 Disp_halSendFrame(u32 voDev, u32 uiChan, const SAL_FRAME_BUF *frame, bool *isPlaced = nullptr);
+i32 Disp_halSendFrame(u32 voDev, u32 uiChan, const SAL_FRAME_BUF *frame, bool isStill = false);
 }

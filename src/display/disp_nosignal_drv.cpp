@@ -1,12 +1,12 @@
 #include "display/disp_nosignal_drv.h"
 
-#include <cstring>
+#include <utility>
 
 #include "display/disp_drv.h"
 #include "display/disp_hal.h"
-#include "display/disp_merge.h"
 #include "display/disp_source.h"
 #include "display/own_frame.h"
+#include "display/readable.h"
 #include "picture/bmp.h"
 #include "platform/cleanup.h"
 #include "platform/heap.h"
@@ -27,42 +27,11 @@ struct Picture {
     u32 height;
 };
 
-void fill(const SAL_FRAME_BUF &frame, const u8 *line)
-{
-    const u32 lines = frame.height + frame.height / 2;
-    for (u32 y = 0; y < lines; y++, line += frame.width)
-        memcpy(frame.virAddr[0] + y * frame.stride[0], line, frame.width);
-    HAL_memFlushCache(frame.virAddr[0], frame.bufLen);
-}
-
+/** A running channel shows its picture at once, another one from its start on. */
 i32 place(DISP_CHN &chn)
 {
-    for (bool isPlaced = false; !isPlaced;) {
-        if (Disp_halSendFrame(chn.voDev, chn.uiChan, &chn.stNoSignalFrame, &isPlaced) != 0) {
-            LOG_ERROR("Disp_halSendFrame warning !");
-            return -1;
-        }
-    }
-    return 0;
-}
-
-/** Shows the picture in place of the channel's source, which it gives back. */
-i32 showStill(DISP_CHN &chn, u32 modId, const Picture &picture)
-{
-    std::lock_guard turn(chn.chnMutexHdl);
-    SAL_FRAME_BUF &frame = chn.stNoSignalFrame;
-    if (dsp::resizeFrame(frame, picture.width, picture.height, "Disp") != 0) {
-        LOG_ERROR("Disp_halGetNoSignalPic warning !buf:%p,<picWidth:%d,picHeight:%d>", picture.data,
-                  picture.width, picture.height);
-        return -1;
-    }
-    chn.uiNoSignal = 1;
-    fill(frame, picture.data);
-    if (Disp_drvRelease(&chn) != 0) {
-        LOG_ERROR("Disp_drvProcLast is error !");
-        return -1;
-    }
-    chn.stInModule.modId = modId;
+    if (!chn.enable)
+        return 0;
     {
         std::lock_guard guard(Disp_drvGetDev(chn.voDev)->szLayer.layerMutexHdl);
         if (Disp_halEnableChn(chn.voDev) != 0) {
@@ -70,9 +39,44 @@ i32 showStill(DISP_CHN &chn, u32 modId, const Picture &picture)
             return -1;
         }
     }
+    return dsp::sendReadable(chn, chn.stNoSignalFrame, true);
+}
+
+/** The frame for a picture of this size; without memory for it the last one stays. */
+i32 prepareFrame(SAL_FRAME_BUF &frame, const Picture &picture)
+{
+    if (frame.pVideoFrame && frame.width == picture.width && frame.height == picture.height)
+        return 0;
+    SAL_FRAME_BUF next = {};
+    if (dsp::resizeFrame(next, picture.width, picture.height, "Disp") != 0)
+        return -1;
+    if (frame.pVideoFrame)
+        HAL_putVideotFrameBuff(&frame);
+    frame = next;
+    return 0;
+}
+
+/** Shows the picture in place of the channel's source, which it gives back. */
+i32 showStill(DISP_CHN &chn, u32 modId, const Picture &picture)
+{
+    std::lock_guard turn(chn.chnMutexHdl);
+    if (prepareFrame(chn.stNoSignalFrame, picture) != 0) {
+        LOG_ERROR("Disp_halGetNoSignalPic warning !buf:%p,<picWidth:%d,picHeight:%d>", picture.data,
+                  picture.width, picture.height);
+        return -1;
+    }
+    chn.uiNoSignal = 1;
+    const SAL_FRAME_BUF &frame = chn.stNoSignalFrame;
+    dsp::fillFrame(frame, picture.data, picture.width, picture.height);
+    HAL_memFlushCache(frame.virAddr[0], frame.bufLen);
+    if (Disp_drvRelease(&chn) != 0) {
+        LOG_ERROR("Disp_drvProcLast is error !");
+        return -1;
+    }
+    chn.stInModule.modId = modId;
+    chn.isStillShown = 1;
     if (place(chn) != 0)
         return -1;
-    chn.isStillShown = 1;
     LOG_INFO("start no signal show!!!");
     if (Disp_drvPrintfAllBind(chn.voDev) != 0) {
         LOG_ERROR("Disp_drvPrintfAllBind error");
@@ -110,8 +114,8 @@ i32 takeDown(DISP_CHN &chn)
 {
     {
         std::lock_guard turn(chn.chnMutexHdl);
-        chn.isStillShown = 0;
-        if (!chn.stInModule.enable && chn.uiNoSignal && dsp::clearWindow(chn) != 0) {
+        const bool isShown = std::exchange(chn.isStillShown, 0) && chn.enable;
+        if (isShown && dsp::clearWindow(chn) != 0) {
             LOG_ERROR("Disp_halDisableChn warning !");
             return -1;
         }
@@ -126,9 +130,10 @@ i32 takeDown(DISP_CHN &chn)
 void dsp::repeatStills(DISP_LAYER &layer)
 {
     for (DISP_CHN &chn : layer.chn) {
+        if (!chn.isStillShown) // the lock of a live one can last
+            continue;
         std::lock_guard turn(chn.chnMutexHdl);
-        if (chn.enable && chn.isStillShown)
-            place(chn);
+        place(chn);
     }
 }
 

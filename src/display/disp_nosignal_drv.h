@@ -12,8 +12,9 @@ struct DISP_LAYER;
 namespace dsp {
 
 /**
- * Shows the still pictures of a device's channels again, since nobody else sends them: a window
- * that lay over them is gone. Without any of the display's locks.
+ * Shows the still pictures of a device's running channels again, since nobody else sends them: a
+ * window that lay over them is gone, or they have to be placed anew. Without the locks of devices
+ * and channels.
  */
 void repeatStills(DISP_LAYER &layer);
 

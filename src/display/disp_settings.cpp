@@ -2,7 +2,10 @@
 
 #include <utility>
 
+#include "display/disp_drv.h"
 #include "display/disp_hal.h"
+#include "display/disp_nosignal_drv.h"
+#include "display/disp_source.h"
 #include "display/disp_standby.h"
 #include "platform/log.h"
 #include "system/board_set.h"
@@ -14,19 +17,23 @@ LOG_SOURCE("DSP_DISP", "disp_drv");
 
 namespace {
 
-/** Turns or mirrors what the device shows; its path stands still meanwhile. */
+/**
+ * Turns or mirrors what the device shows, with its layerMutexHdl held. While the channel runs, the
+ * path stands meanwhile.
+ */
 i32 changeOutput(const DISP_CHN &chn, i32 (*change)(u32 voDev, u32 value), u32 value,
                  const char *failure)
 {
-    std::lock_guard guard(Disp_drvGetDev(chn.voDev)->szLayer.layerMutexHdl);
-    if (chn.enable && Disp_halDisableChn(chn.voDev) != 0) {
+    const u32 voDev = chn.voDev;
+    const bool isRunning = chn.enable && g_stDispHalDev[voDev].started;
+    if (isRunning && Disp_halDisableChn(voDev) != 0) {
         LOG_ERROR("Disp_halDisableChn error");
         return -1;
     }
-    i32 changed = change(chn.voDev, value);
+    i32 changed = change(voDev, value);
     if (changed != 0)
         LOG_ERROR("%s", failure);
-    if (chn.enable && Disp_halEnableChn(chn.voDev) != 0) {
+    if (isRunning && Disp_halEnableChn(voDev) != 0) {
         LOG_ERROR("Disp_halEnableChn error");
         return -1;
     }
@@ -63,6 +70,7 @@ i32 Disp_drvSetVideoRotate(u32 voDev, const DISP_ROTATE_PRM *prm)
         LOG_WARN("the same eRotate!eRotate :%d", prm->eRotate);
         return 0;
     }
+    std::lock_guard output(Disp_drvGetDev(voDev)->szLayer.layerMutexHdl);
     if (changeOutput(*chn, Disp_halRotateChn, prm->eRotate, "Disp_halRotateChn error") != 0)
         return -1;
     chn->rotateSet = 1;
@@ -75,7 +83,7 @@ i32 Disp_drvSetVideoMirror(u32 voDev, const DISP_MIRROR_PRM *prm)
         LOG_ERROR("prm error !");
         return -1;
     }
-    DISP_CHN *chn = Disp_drvGetDevChn(voDev, prm->uiChan);
+    const DISP_CHN *chn = Disp_drvGetDevChn(voDev, prm->uiChan);
     if (!chn) {
         LOG_ERROR("pDispChn error,voDev:%d,voChn:%d", voDev, prm->uiChan);
         return -1;
@@ -84,15 +92,20 @@ i32 Disp_drvSetVideoMirror(u32 voDev, const DISP_MIRROR_PRM *prm)
         LOG_ERROR("eMirror value err %d uiChan %d", prm->eMirror, prm->uiChan);
         return -1;
     }
-    std::lock_guard guard(chn->chnMutexHdl);
-    if (chn->mirror == prm->eMirror) {
-        LOG_WARN("the same mirror!eMirror :%d", prm->eMirror);
-        return 0;
+    DISP_DEV &dev = *Disp_drvGetDev(voDev);
+    i32 changed = 0;
+    {
+        std::lock_guard guard(dev.szLayer.layerMutexHdl);
+        if (g_stDispHalDev[voDev].mirror == prm->eMirror) {
+            LOG_WARN("the same mirror!eMirror :%d", prm->eMirror);
+            return 0;
+        }
+        dsp::blacken(dev); // the path starts with what was pushed last
+        changed = changeOutput(*chn, Disp_halMirrorChn, prm->eMirror, "Disp_halMirrorChn error");
+        dsp::placeWindows(dev);
     }
-    if (changeOutput(*chn, Disp_halMirrorChn, prm->eMirror, "Disp_halMirrorChn error") != 0)
-        return -1;
-    chn->mirror = prm->eMirror;
-    return 0;
+    dsp::repeatStills(dev.szLayer);
+    return changed;
 }
 
 i32 Disp_drvSetVideoRoi(u32, DISP_CROP_PRM *prm)
@@ -109,12 +122,13 @@ i32 Disp_drvSetVideoRoi(u32, DISP_CROP_PRM *prm)
 i32 dsp::cropSource(DISP_CHN &chn, const DISP_CROP_WINDOW &crop)
 {
     const DISP_IN_MODULE &source = chn.stInModule;
-    // A window without area is the whole picture.
-    const auto [x, y, w, h] = crop.enable ? crop.rect : SAL_CROP{};
+    // A window without area is the whole picture, from which whoever follows the face cuts his own.
+    const auto [x, y, w, h] = crop.enable && !chn.dispPtz ? crop.rect : SAL_CROP{};
     if (source.enable && source.modId == SYSTEM_MOD_ID_DUP) {
-        DUP_CROP_ATTR attr = {.mode = 1, .x = x, .y = y, .width = w, .height = h, .start = 1};
+        DUP_CROP_ATTR attr = {
+            .mode = 1, .x = x, .y = y, .width = w, .height = h, .start = source.started};
         DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN_CROP, &attr};
-        if (DUP_askChanSetParam(source.pDupHandle, &set) != 0) {
+        if (DUP_askChanSetParam(chn.camera.handle, &set) != 0) {
             LOG_ERROR("set vpss rotate failed, chan=%d!!", chn.uiChan);
             return -1;
         }
@@ -156,12 +170,20 @@ i32 Disp_drvSetDispPtz(u32 voDev, const u32 *dispPtz)
         return -1;
     }
     std::lock_guard guard(chn->chnMutexHdl);
-    if (!chn->stInModule.enable) {
+    const DISP_IN_MODULE &source = chn->stInModule;
+    if (*dispPtz && !source.enable) {
         LOG_ERROR("voDev %d voChn %d is not enable !!", voDev, chn->uiChan);
         return -1;
     }
-    chn->dispPtz = *dispPtz;
-    return 0;
+    const u32 before = std::exchange(chn->dispPtz, *dispPtz);
+    const bool isChange = (before != 0) != (*dispPtz != 0);
+    if (!isChange || !source.started || source.modId != SYSTEM_MOD_ID_DUP)
+        return 0;
+    // The camera gives whole pictures while the channel follows the face.
+    if (dsp::attachSource(*chn) == 0 && dsp::cropSource(*chn, chn->crop) == 0)
+        return 0;
+    chn->dispPtz = before;
+    return -1;
 }
 
 i32 Disp_drvSetFbe(u32 voDev, const DISP_FBE_PRM *prm)
@@ -210,19 +232,21 @@ i32 Disp_drvSetVideoOut(u32 voDev, const u32 *standby)
         LOG_ERROR("error voDev = %d!!", voDev);
         return -1;
     }
-    std::lock_guard guard(dev->szLayer.layerMutexHdl);
-    if (*standby) {
-        if (Disp_halStandbyStart(voDev) != 0) {
-            LOG_ERROR("Disp_halStandbyStart error !");
-            return -1;
+    i32 result = 0;
+    {
+        std::lock_guard guard(dev->szLayer.layerMutexHdl);
+        if (*standby) {
+            dsp::blacken(*dev); // what a sleeping output is given is lost: it wakes with this
+            result = Disp_halStandbyStart(voDev);
+        } else {
+            result = Disp_halStandbyStop(voDev);
         }
-        LOG_INFO("enter STANDBY mode !");
-        return 0;
     }
-    if (Disp_halStandbyStop(voDev) != 0) {
-        LOG_ERROR("Disp_halStandbyStop error !");
+    dsp::repeatStills(dev->szLayer);
+    if (result != 0) {
+        LOG_ERROR("%s error !", *standby ? "Disp_halStandbyStart" : "Disp_halStandbyStop");
         return -1;
     }
-    LOG_INFO("exit STANDBY mode !");
+    LOG_INFO("%s STANDBY mode !", *standby ? "enter" : "exit");
     return 0;
 }

@@ -90,9 +90,12 @@ i32 showFile(const char *path, u32 width, u32 height)
                                        .height = height,
                                        .addr = picture,
                                        .size = u32(length)};
-        if (Disp_drvSetNoSignalDisp(0, SYSTEM_MOD_ID_NULL, &prm) != 0) {
-            LOG_ERROR("Disp_drvSetNoSignalDisp fial!!!");
-            return -1;
+        {
+            std::lock_guard guard(g_stDispCommon.commandMutexHdl);
+            if (Disp_drvSetNoSignalDisp(0, SYSTEM_MOD_ID_NULL, &prm) != 0) {
+                LOG_ERROR("Disp_drvSetNoSignalDisp fial!!!");
+                return -1;
+            }
         }
         SAL_msleep(pauseMs);
     }
@@ -178,8 +181,8 @@ void Disp_drvStatusInfo()
     forEachChannel([&](const DISP_CHN &chn) {
         const auto &[crop, rect] = chn.crop;
         out.print("|%8d|%6d|%8d|%8d|%6d|%8d|%6d|%8d|%8d|%8d|%8d|%5d|%13d|\n", chn.voDev, chn.uiChan,
-                  chn.enable.load(), chn.rotate, 0, chn.mirror, crop, rect.left, rect.top,
-                  rect.width, rect.height, chn.fps, chn.totalFrmCnt);
+                  chn.enable.load(), chn.rotate, 0, g_stDispHalDev[chn.voDev].mirror, crop,
+                  rect.left, rect.top, rect.width, rect.height, chn.fps, chn.totalFrmCnt);
         out.print("\n[dispTimeGetFrame:%llu,dispTimeFbeProcess:%llu,dispTimeSendFrame:%llu,"
                   "dispTimePutFrame:%llu]\n\n",
                   chn.dispTimeGetFrame, chn.dispTimeFbeProcess, chn.dispTimeSendFrame,
@@ -197,8 +200,8 @@ void Disp_drvStatusInfoToFile(FILE *file)
     forEachChannel([&](const DISP_CHN &chn) {
         const auto &[crop, rect] = chn.crop;
         out.print("|%8d|%6d|%8d|%8d|%6d|%8d|%6d|%8d|%8d|%8d|%8d|\n", chn.voDev, chn.uiChan,
-                  chn.enable.load(), chn.rotate, 0, chn.mirror, crop, rect.left, rect.top,
-                  rect.width, rect.height);
+                  chn.enable.load(), chn.rotate, 0, g_stDispHalDev[chn.voDev].mirror, crop,
+                  rect.left, rect.top, rect.width, rect.height);
     });
 
     out.print("\n");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "board/soc/memory.h"
 #include "display/disp_dec_drv.h"
 #include "display/disp_drv.h"
 #include "display/disp_dup_drv.h"
@@ -18,21 +19,20 @@ struct SourceKind {
     u32 modId;
     const char *name;
     i32 (*ask)(DISP_CHN *chn, u32 addr);
-    i32 (*put)(DISP_CHN *chn);
+    i32 (*put)(DISP_CHN *chn); // NULL: the channel keeps what it has got
     i32 (*set)(DISP_CHN *chn);
+    i32 (*rest)(DISP_CHN *chn); // NULL: it goes on unseen
     i32 (*bind)(DISP_CHN *chn);
     i32 (*unbind)(DISP_CHN *chn);
-    i32 (*number)(const DISP_CHN *chn);
     const char *listing; // log line
 };
 
 constexpr SourceKind kinds[] = {
     {SYSTEM_MOD_ID_VDEC, "Vdec", Disp_drvAskHandleVdec, Disp_drvPutVdec, Disp_drvSetChnVdec,
-     Disp_halBindVdec, Disp_halUnBindVdec, Disp_drvGetLastDevNoVdec,
+     nullptr, Disp_halBindVdec, Disp_halUnBindVdec,
      "voDev %d voChn %d Input Module < Vdec chn %d Alg %d >"},
-    {SYSTEM_MOD_ID_DUP, "Dup", Disp_drvAskHandleDup, Disp_drvPutDup, Disp_drvSetChnDup,
-     Disp_halBindDup, Disp_halUnBindDup, Disp_drvGetLastDevNoDup,
-     "voDev %d voChn %d Input Module < Vi chn %d Alg %d >"},
+    {SYSTEM_MOD_ID_DUP, "Dup", Disp_drvAskHandleDup, nullptr, Disp_drvSetChnDup, Disp_drvRestDup,
+     Disp_halBindDup, Disp_halUnBindDup, "voDev %d voChn %d Input Module < Vi chn %d Alg %d >"},
 };
 
 /** NULL for a still picture. */
@@ -42,18 +42,28 @@ const SourceKind *kindOf(u32 modId)
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-/** A running channel shows its source at once, another one from its start on. */
+i32 enableOutput(u32 voDev)
+{
+    std::lock_guard guard(Disp_drvGetDev(voDev)->szLayer.layerMutexHdl);
+    if (Disp_halEnableChn(voDev) == 0)
+        return 0;
+    LOG_ERROR("Disp_halEnableChn error");
+    return -1;
+}
+
+/**
+ * A running channel shows its source at once, another one from its start on. One that can't be
+ * shown is given back, so that the host can choose it again.
+ */
 i32 showSource(DISP_CHN &chn)
 {
     if (!chn.enable)
         return 0;
-    if (dsp::attachSource(chn) != 0)
-        return -1;
-    std::lock_guard guard(Disp_drvGetDev(chn.voDev)->szLayer.layerMutexHdl);
-    if (Disp_halEnableChn(chn.voDev) != 0) {
-        LOG_ERROR("Disp_halEnableChn error");
+    if (dsp::attachSource(chn) != 0 || enableOutput(chn.voDev) != 0) {
+        Disp_drvRelease(&chn);
         return -1;
     }
+    chn.thread.wake(); // from the pause after a failure
     return 0;
 }
 
@@ -90,6 +100,7 @@ i32 Disp_drvSetInModule(DISP_CHN &chn, u32 addr, u32 alg, u32 inModule)
         return -1;
     }
     chn.stInModule.alg = alg;
+    chn.isStillShown = 0;
     return 0;
 }
 
@@ -110,14 +121,14 @@ i32 dsp::attachSource(DISP_CHN &chn)
     const bool isBound = flags == DUP_OPS_FLAG_BOUND;
     if (kind && isBound && kind->bind(&chn) != 0) {
         LOG_ERROR("Disp_halBind%s error !", kind->name);
-        Disp_drvRelease(&chn);
         return -1;
     }
     if (kind && !isBound && kind->set(&chn) != 0) {
         LOG_ERROR("Disp_drvSetChn%s error !", kind->name);
-        Disp_drvRelease(&chn);
         return -1;
     }
+    if (kind && kind->rest) // what is ready there is old
+        chn.since = hd_gettime_us();
     chn.stInModule.started = 1;
     return 0;
 }
@@ -126,11 +137,13 @@ i32 dsp::detachSource(DISP_CHN &chn)
 {
     DISP_IN_MODULE &source = chn.stInModule;
     const SourceKind *kind = kindOf(source.modId);
-    if (kind && source.started && source.createFlags == DUP_OPS_FLAG_BOUND &&
-        kind->unbind(&chn) != 0) {
+    const bool isBound = source.createFlags == DUP_OPS_FLAG_BOUND;
+    if (kind && source.started && isBound && kind->unbind(&chn) != 0) {
         LOG_ERROR("Disp_halUnBind%s error !", kind->name);
         return -1;
     }
+    if (kind && source.started && !isBound && kind->rest)
+        kind->rest(&chn); // if it goes on, nobody sees it
     source.started = 0;
     return 0;
 }
@@ -141,13 +154,12 @@ i32 Disp_drvRelease(DISP_CHN *chn)
         LOG_ERROR("pDispChn error!");
         return -1;
     }
-    chn->isStillShown = 0; // something else comes
     if (!chn->stInModule.enable)
         return 0;
     if (dsp::detachSource(*chn) != 0)
         return -1;
     const SourceKind *kind = kindOf(chn->stInModule.modId);
-    if (kind && kind->put(chn) != 0) {
+    if (kind && kind->put && kind->put(chn) != 0) {
         LOG_ERROR("Disp_drvPut%s error !", kind->name);
         return -1;
     }
@@ -244,7 +256,7 @@ i32 Disp_drvPrintfAllBind(u32 voDev)
         const DISP_CHN &chn = dev->szLayer.chn[i];
         const SourceKind *kind = chn.stInModule.enable ? kindOf(chn.stInModule.modId) : nullptr;
         if (kind)
-            LOG_WARN(kind->listing, voDev, i, kind->number(&chn), chn.stInModule.alg);
+            LOG_WARN(kind->listing, voDev, i, chn.stInModule.addr, chn.stInModule.alg);
         else if (chn.uiNoSignal)
             LOG_INFO("No signal !!!");
     }

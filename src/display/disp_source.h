@@ -15,7 +15,10 @@ extern "C" {
 i32 Disp_drvSetDisp(u32 voDev, u32 inModule, const DISP_SRC_PRM *prm);
 
 // With the channel's chnMutexHdl held.
-/** Gives the channel's source back, if it has one, and clears the record. 0 or -1. */
+/**
+ * Gives the channel's source back, if it has one, and clears the record; only its camera's out
+ * channel stays with it. 0 or -1.
+ */
 i32 Disp_drvRelease(DISP_CHN *chn);
 /** Keeps a source that is asked for again, with a new `alg`; gives back any other. */
 DISP_LAST_SOURCE Disp_drvProcLast(DISP_CHN *chn, u32 addr, u32 alg, u32 inModule);
@@ -33,8 +36,7 @@ i32 Disp_drvPrintfAllBind(u32 voDev); // logs each channel's source
 namespace dsp {
 
 // For a channel with a source, with its chnMutexHdl held.
-/** Makes the source ready for the channel's window; one that refuses is given back. */
-i32 attachSource(DISP_CHN &chn);
+i32 attachSource(DISP_CHN &chn); // makes it ready for the channel's window
 i32 detachSource(DISP_CHN &chn); // for a stop: the channel keeps it
 
 } // namespace dsp

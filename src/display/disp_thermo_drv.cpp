@@ -5,8 +5,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "display/disp_hal.h"
 #include "display/own_frame.h"
+#include "display/readable.h"
 #include "picture/jdec_drv.h"
+#include "picture/jdec_soft.h"
 #include "platform/align.h"
 #include "platform/heap.h"
 #include "platform/log.h"
@@ -51,11 +54,12 @@ SAL_CROP placeOnCanvas(const SAL_CROP &rect, const DISP_CHN &chn, const Size &ca
     auto across = [&](u32 v, u32 step) { return dsp::alignDown(u32(v * scaleX), step); };
     auto down = [&](u32 v) { return dsp::alignDown(u32(v * scaleY), 2); };
     const auto [x, y, w, h] = rect;
+    const u32 mirror = g_stDispHalDev[chn.voDev].mirror;
     if (chn.rotate % 2 == 1) // the device's height is the canvas's width
-        return dsp::placeInPicture({down(x), across(y, 4), down(w), across(h, 8)}, chn.eVoDev,
+        return dsp::placeInPicture({down(x), across(y, 4), down(w), across(h, 8)}, mirror,
                                    chn.rotate, used.height, used.width);
-    return dsp::placeInPicture({across(x, 4), down(y), across(w, 8), down(h)}, chn.eVoDev,
-                               chn.rotate, used.width, used.height);
+    return dsp::placeInPicture({across(x, 4), down(y), across(w, 8), down(h)}, mirror, chn.rotate,
+                               used.width, used.height);
 }
 
 /** A rectangle counts only while its picture is shown. */
@@ -103,10 +107,14 @@ i32 prepareCanvas(SAL_FRAME_BUF &frame, const Size &canvas)
     return 0;
 }
 
-/** Room for a decoded picture of this size. */
-i32 Disp_drvThermoMemReget(DISP_THERMO &thermo, const Size &size)
+/** Room for the decoder, which needs more than the picture's NV12. */
+i32 Disp_drvThermoMemReget(DISP_THERMO &thermo, const SAL_FRAME_BUF &file, const Size &size)
 {
-    const u32 length = size.width * size.height * 3; // the decoder needs more than NV12 does
+    if (!dsp::hasFrameOf(dsp::alignDown(size.width, 8), dsp::alignDown(size.height, 2))) {
+        LOG_ERROR("thermo img size %d x %d is error !!!", size.width, size.height);
+        return -1;
+    }
+    const u32 length = std::max<u64>(size.width * size.height * 3, dsp::jpegRoom(file));
     if (length == thermo.thermoDecLen)
         return 0;
     if (thermo.thermoDecBuf) {
@@ -140,7 +148,7 @@ i32 decode(DISP_THERMO &thermo, const u8 *file, u32 length, Size &size)
         LOG_ERROR("Jdec_drvParse failed !!!");
         return -1;
     }
-    if (Disp_drvThermoMemReget(thermo, size) != 0) {
+    if (Disp_drvThermoMemReget(thermo, coded, size) != 0) {
         LOG_ERROR("Disp_drvThermoMemReget failed !!!");
         return -1;
     }
@@ -265,7 +273,8 @@ i32 setView(const DISP_DEV &dev, DISP_CHN &chn, const DISP_THERMO_PRM &prm)
     }
     if (prm.mark.w != 0 && prm.mark.h != 0)
         Disp_drvDrawFace(thermo.thermoDecBuf, prm.mark, size, 255);
-    dsp::mirrorPicture(thermo.thermoDecBuf, size.width, size.height, thermo.stThermoFrameBuf);
+    const auto lay = dsp::isMirrored(chn.voDev) ? dsp::mirrorPicture : dsp::fillFrame;
+    lay(thermo.stThermoFrameBuf, thermo.thermoDecBuf, size.width, size.height);
     HAL_memFlushCache(thermo.stThermoFrameBuf.virAddr[0], thermo.stThermoFrameBuf.bufLen);
 
     thermo.showType = prm.showType;
@@ -287,7 +296,7 @@ i32 setView(const DISP_DEV &dev, DISP_CHN &chn, const DISP_THERMO_PRM &prm)
 
 } // namespace
 
-void dsp::mirrorPicture(const u8 *nv12, u32 width, u32 height, const SAL_FRAME_BUF &frame)
+void dsp::mirrorPicture(const SAL_FRAME_BUF &frame, const u8 *nv12, u32 width, u32 height)
 {
     const u32 columns = std::min(width, frame.width);
     const u32 lines = std::min(height, frame.height);

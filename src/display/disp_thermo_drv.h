@@ -12,7 +12,7 @@ i32 Disp_drvThermoGetWlRect(u32 voDev, SAL_CROP *rect);
 
 namespace dsp {
 
-/** Turns over packed NV12 into the frame, which may be some columns narrower. */
-void mirrorPicture(const u8 *nv12, u32 width, u32 height, const SAL_FRAME_BUF &frame);
+/** As dsp::fillFrame, left and right exchanged. */
+void mirrorPicture(const SAL_FRAME_BUF &frame, const u8 *nv12, u32 width, u32 height);
 
 } // namespace dsp

@@ -4,6 +4,7 @@
 #include "display/disp_draw_drv.h"
 #include "display/disp_dup_drv.h"
 #include "display/disp_eif_drv.h"
+#include "platform/retry_pause.h"
 #include "platform/thread.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
@@ -19,8 +20,7 @@ constexpr dsp::BoardSet boardsWithFastFusion = {100, 108};
 // Pauses between two turns, in milliseconds.
 constexpr u32 pauseWithoutFaces = 30;
 constexpr u32 pauseInFusion = 5;
-constexpr u32 pauseWithoutDecoded = 10;
-constexpr u32 pauseWithoutLive = 1;
+constexpr u32 pauseWithoutPicture = 10; // lets commands in, too
 
 i32 showLive(DISP_CHN &chn)
 {
@@ -36,17 +36,36 @@ i32 showLive(DISP_CHN &chn)
     }
 }
 
-/** Shows one picture. Answers the pause until the next; `facePause` is the board's. */
-u32 showNext(DISP_CHN &chn, u32 facePause)
+/** One picture of whatever the channel has: 0, -1 or DUP_NOTHING_YET. */
+i32 showSource(DISP_CHN &chn)
 {
+    const DISP_IN_MODULE &source = chn.stInModule;
+    if (source.started && source.modId == SYSTEM_MOD_ID_VDEC)
+        return Disp_drvModeProcessVdec(&chn);
+    return source.started && source.modId == SYSTEM_MOD_ID_DUP ? showLive(chn) : 0;
+}
+
+/** What a thread remembers of its last turns. */
+struct Turns {
+    dsp::RetryPause retry;
+    bool isSilent = false; // the last one has waited for a camera in vain
+};
+
+/** Shows one picture. Answers the pause until the next; `facePause` is the board's. */
+u32 showNext(DISP_CHN &chn, u32 facePause, Turns &turns)
+{
+    // Commands need the lock that the wait for a silent camera would keep from them.
+    if (turns.isSilent && g_stDispCommon.commandCnt)
+        return pauseWithoutPicture;
     {
         std::lock_guard guard(chn.chnMutexHdl);
-        const DISP_IN_MODULE &source = chn.stInModule;
-        if (source.started && source.modId == SYSTEM_MOD_ID_VDEC &&
-            Disp_drvModeProcessVdec(&chn) != 0)
-            return pauseWithoutDecoded;
-        if (source.started && source.modId == SYSTEM_MOD_ID_DUP && showLive(chn) != 0)
-            return pauseWithoutLive;
+        const i32 result = showSource(chn);
+        turns.isSilent = result == DUP_NOTHING_YET && chn.stInModule.modId == SYSTEM_MOD_ID_DUP;
+        if (result < 0)
+            return turns.retry.next();
+        turns.retry.reset();
+        if (result == DUP_NOTHING_YET)
+            return pauseWithoutPicture;
         if (Disp_drvDrawAIContent(&chn) != 0)
             LOG_DEBUG("Disp_drvDrawAIContent warning !");
     }
@@ -65,8 +84,9 @@ void *Disp_drvThrMain(void *arg)
     LOG_INFO("VoDev %d VoChn %d %s Create，sleep time %d !", chn.voDev, chn.uiChan, __func__,
              facePause);
     ENTER_THREAD("Disp_drvThrMain");
+    Turns turns;
     for (u32 pause = 0; chn.thread.turn(pause);)
-        pause = showNext(chn, facePause);
+        pause = showNext(chn, facePause, turns);
     return nullptr;
 }
 

@@ -1,4 +1,8 @@
 // Host commands for displays and framebuffers.
+#include <algorithm>
+#include <optional>
+
+#include "display/disp_dev.h"
 #include "display/disp_draw_drv.h"
 #include "display/disp_drv.h"
 #include "display/disp_settings.h"
@@ -116,6 +120,27 @@ constexpr dsp::CommandRow commands[] = {
 
 constexpr dsp::CommandSwitch display = {.source = logSource, .rows = commands};
 
+/** Lets one command after the other change channels. */
+class CommandTurn {
+public:
+    CommandTurn()
+    {
+        g_stDispCommon.commandCnt++;
+        g_stDispCommon.commandMutexHdl.lock();
+    }
+    ~CommandTurn()
+    {
+        g_stDispCommon.commandMutexHdl.unlock();
+        g_stDispCommon.commandCnt--;
+    }
+    CommandTurn(const CommandTurn &) = delete;
+    CommandTurn &operator=(const CommandTurn &) = delete;
+};
+
+/** What the host draws goes past the channels, and does not wait for them. */
+constexpr u32 drawingCommands[] = {HOST_CMD_DISP_FB_UMAP, HOST_CMD_DISP_FB_FRESH,
+                                   HOST_CMD_DISP_FB_SNAP};
+
 constexpr dsp::BoardSet boardsWithoutDisplay = {123, 124};
 
 /** Board 107 has no use for the group, board 127 only for framebuffers and standby. */
@@ -149,6 +174,9 @@ i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param)
         }
         chan = 0;
     }
+    std::optional<CommandTurn> turn;
+    if (!std::ranges::count(drawingCommands, cmd))
+        turn.emplace();
     i32 result = dsp::runCommand(display, cmd, chan, param);
     bool isOwnAnswer = cmd == HOST_CMD_DISP_SET_FBE || cmd == HOST_CMD_DISP_SET_THERMO_PARAM;
     return result == 0 || isOwnAnswer ? result : -1;

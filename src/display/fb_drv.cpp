@@ -27,21 +27,21 @@ constexpr u32 cursor = 1;
 
 constexpr u32 fileHeaderBytes = 14; // of a BMP file, before what says how its pixels lie
 constexpr u32 maxSize = 1 << 28;    // far above any display, and safe to be doubled
+constexpr u32 argbBits = 32;        // as the display's layer has it
+constexpr u32 argbBytes = argbBits / 8;
 
 using Entry = HAL_FB_ATTR::Entry;
 
-/** Bytes of the entry's picture; 0 when it has none that could be addressed. */
+/** Bytes of the entry's picture; 0 when it has none that the display could show. */
 u32 sizeOf(const Entry &entry)
 {
-    u32 size = 0;
-    bool isTooLarge = __builtin_mul_overflow(entry.width, entry.height, &size) ||
-                      __builtin_mul_overflow(size, entry.bitsPerPixel / 8, &size);
-    return isTooLarge || size > maxSize ? 0 : size;
+    const u64 size = u64(entry.width) * entry.height;
+    return entry.bitsPerPixel != argbBits || size > maxSize / argbBytes ? 0 : size * argbBytes;
 }
 
-bool isSame(const FB_COMMON &rec, u32 width, u32 height, const Entry &entry)
+bool isSame(u32 width, u32 height, const Entry &entry)
 {
-    return width == entry.width && height == entry.height && rec.bitWidth == entry.bitsPerPixel;
+    return width == entry.width && height == entry.height;
 }
 
 i32 createDev(u32 fb, FB_COMMON &rec)
@@ -64,7 +64,7 @@ i32 createDev(u32 fb, FB_COMMON &rec)
 i32 mapDev(u32 fb, FB_COMMON &rec, const Entry &entry, u32 size)
 {
     if (rec.DevMMAP == 1) {
-        if (isSame(rec, rec.devW, rec.devH, entry)) {
+        if (isSame(rec.devW, rec.devH, entry)) {
             LOG_WARN("MMAP: Dev Fb %d Already MMAP !", fb);
             return 0;
         }
@@ -89,7 +89,7 @@ i32 mapApp(u32 fb, FB_COMMON &rec, const Entry &entry, u32 size)
 {
     if (rec.AppMMAP == 1) {
         bool isOwnBuffer = fb != cursor || rec.appPa == rec.devPa;
-        if (isSame(rec, rec.appW, rec.appH, entry) && isOwnBuffer) {
+        if (isSame(rec.appW, rec.appH, entry) && isOwnBuffer) {
             LOG_WARN("MMAP: App Fb %d Already MMAP !", fb);
             return 0;
         }
@@ -118,19 +118,18 @@ i32 mapEntry(u32 fb, FB_COMMON &rec, const Entry &entry)
 {
     const u32 size = sizeOf(entry);
     if (size == 0) {
-        LOG_ERROR("error fb w(%d) h(%d) !!", entry.width, entry.height);
+        LOG_ERROR("error fb w(%d) h(%d) bits(%d) !!", entry.width, entry.height,
+                  entry.bitsPerPixel);
         return -1;
     }
     if (!SystemPrm_getDspInitPara()) {
         LOG_ERROR("error !!");
         return -1;
     }
-    rec.bytePerPixel = entry.bitsPerPixel / 8;
+    rec.bytePerPixel = argbBytes;
     LOG_INFO("MMAP: New App Fb %d (%d x %d )", fb, entry.width, entry.height);
-    if (mapDev(fb, rec, entry, size) != 0 || mapApp(fb, rec, entry, size) != 0) {
-        rec.bytePerPixel = rec.bitWidth / 8; // the host's buffer may still be the old one
+    if (mapDev(fb, rec, entry, size) != 0 || mapApp(fb, rec, entry, size) != 0)
         return -1;
-    }
     LOG_INFO("MMAP : Dev Fb %d ,va 0x%x pa 0x%x ", fb, reinterpret_cast<u32>(rec.devVa), rec.devPa);
     LOG_INFO("MMAP : App Fb %d ,va 0x%x pa 0x%x ", fb, reinterpret_cast<u32>(rec.appVa), rec.appPa);
     return 0;

@@ -1,5 +1,7 @@
 #include "display/own_frame.h"
 
+#include <cstring>
+
 #include "platform/log.h"
 #include "platform/text.h"
 
@@ -23,4 +25,13 @@ i32 dsp::resizeFrame(SAL_FRAME_BUF &frame, u32 width, u32 height, const char *na
         return -1;
     }
     return 0;
+}
+
+void dsp::fillFrame(const SAL_FRAME_BUF &frame, const u8 *nv12, u32 width, u32 height)
+{
+    const u8 *const planes[] = {nv12, nv12 + width * height};
+    for (u32 plane : {0, 1})
+        for (u32 y = 0; y < frame.height / (plane + 1); y++)
+            memcpy(frame.virAddr[plane] + y * frame.stride[plane], planes[plane] + y * width,
+                   frame.width);
 }

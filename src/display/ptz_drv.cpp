@@ -70,24 +70,6 @@ i32 showWindow(DISP_CHN &chn, const SAL_FRAME_BUF &whole)
     return 0;
 }
 
-i32 PTZ_drvInQueueProcess(DISP_CHN &chn)
-{
-    DUP_CHAN_HANDLE *handle = chn.ptz.ptzDupHandle;
-    if (!handle) {
-        LOG_ERROR("get inital handle fail!");
-        return -1;
-    }
-    SAL_FRAME_BUF whole = {};
-    if (DUP_askChanGetFrame(handle, &whole) != 0) {
-        LOG_ERROR("get inital frame fail!");
-        return -1;
-    }
-    i32 shown = showWindow(chn, whole);
-    if (i32 result = DUP_askChanPutFrame(handle, &whole))
-        LOG_WARN("put frame fail, %x !", result);
-    return shown;
-}
-
 i32 PTZ_drvInBindProcess(DISP_CHN &chn)
 {
     constexpr u32 pauseMs = 30;
@@ -100,7 +82,7 @@ i32 PTZ_drvInBindProcess(DISP_CHN &chn)
     const DUP_CROP_ATTR crop = {
         .mode = 1, .x = x, .y = y, .width = width, .height = height, .start = 1};
     const DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN_CROP, &crop};
-    if (DUP_askChanSetParam(chn.stInModule.pDupHandle, &set) != 0) {
+    if (DUP_askChanSetParam(chn.camera.handle, &set) != 0) {
         LOG_ERROR("DUP_askChanSetParam error !");
         return -1;
     }
@@ -108,55 +90,16 @@ i32 PTZ_drvInBindProcess(DISP_CHN &chn)
     return 0;
 }
 
-/** An out channel with the camera's whole picture. */
-i32 PTZ_drvGetDupHandle(DUP_CHAN_HANDLE *&handle)
-{
-    const DUP_ASK_PRM ask = {SYSTEM_MOD_ID_DISP, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source))
-        return -1;
-    if (DUP_askCreateChan(0, &handle, &ask) != 0) {
-        LOG_ERROR("DUP_askCreateChan error !");
-        return -1;
-    }
-    if (dsp::setUprightOutput(handle, source.width, source.height) != 0) {
-        DUP_askDeleteChan(handle);
-        handle = nullptr;
-        return -1;
-    }
-    return 0;
-}
-
 } // namespace
 
-i32 PTZ_drvGetHandle(DISP_CHN *chn)
-{
-    if (!chn || !chn->stInModule.pDupHandle) {
-        LOG_ERROR("input error NULL!");
-        return -1;
-    }
-    if (const u32 flags = chn->stInModule.createFlags; flags != DUP_OPS_FLAG_QUE) {
-        LOG_ERROR("flag != DUP_OPS_FLAG_QUE flag = %d!", flags);
-        return -1;
-    }
-    if (chn->ptz.ptzDupHandle)
-        return 0;
-    if (PTZ_drvGetDupHandle(chn->ptz.ptzDupHandle) != 0) {
-        LOG_ERROR("Disp_drvGetDupHandle error !");
-        return -1;
-    }
-    LOG_INFO("get PTZ handle ok!");
-    return 0;
-}
-
-i32 PTZ_drvProcess(DISP_CHN *chn)
+i32 PTZ_drvProcess(DISP_CHN *chn, const SAL_FRAME_BUF *whole)
 {
     constexpr u32 turnsBack = 500; // then the window stays
     if (!chn) {
         LOG_ERROR("pDispChn error!");
         return -1;
     }
-    if (!chn->stInModule.pDupHandle) {
+    if (!chn->camera.handle) {
         LOG_WARN(" WARN");
         return -1;
     }
@@ -173,8 +116,8 @@ i32 PTZ_drvProcess(DISP_CHN *chn)
         return -1;
     }
     i32 shown = 0;
-    if (chn->stInModule.createFlags == DUP_OPS_FLAG_QUE)
-        shown = PTZ_drvInQueueProcess(*chn);
+    if (whole)
+        shown = showWindow(*chn, *whole);
     else if (isMoving)
         shown = PTZ_drvInBindProcess(*chn);
     if (shown != 0)

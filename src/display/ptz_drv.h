@@ -5,6 +5,6 @@
 #include "display/disp_dev.h"
 
 extern "C" {
-i32 PTZ_drvGetHandle(DISP_CHN *chn); // 0 once the channel has whole pictures to cut from
-i32 PTZ_drvProcess(DISP_CHN *chn);   // one picture
+/** Shows a part of the whole picture; without one, the unit that is bound to the camera cuts it. */
+i32 PTZ_drvProcess(DISP_CHN *chn, const SAL_FRAME_BUF *whole);
 }

@@ -38,6 +38,12 @@ void setStride(SAL_FRAME_BUF &buf, u32 stride)
 
 } // namespace
 
+bool dsp::hasFrameOf(u32 width, u32 height)
+{
+    return width >= smallestSide && width <= largestWidth && height >= smallestSide &&
+           height <= largestHeight;
+}
+
 void dsp::layOutNv12(SAL_FRAME_BUF &buf, u32 width, u32 height, u32 stride)
 {
     buf.width = width;
@@ -82,8 +88,7 @@ i32 HAL_getVideotFrameBuff(SAL_FRAME_BUF *buf)
         LOG_ERROR("pstSal_buff %p", buf);
         return -1;
     }
-    if (buf->width < smallestSide || buf->width > largestWidth || buf->height < smallestSide ||
-        buf->height > largestHeight) {
+    if (!dsp::hasFrameOf(buf->width, buf->height)) {
         LOG_ERROR("pstSal_buff width %d height %d ", buf->width, buf->height);
         return -1;
     }

@@ -84,6 +84,9 @@ u32 HAL_calcYuvBufSize(u32 width, u32 height);
 
 namespace dsp {
 
+/** Whether there are frames of this size, as far as memory is left. */
+bool hasFrameOf(u32 width, u32 height);
+
 /** Sizes, strides and the place of the chroma plane, right behind the luma plane. */
 void layOutNv12(SAL_FRAME_BUF &buf, u32 width, u32 height, u32 stride);
 

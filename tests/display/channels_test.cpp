@@ -34,9 +34,7 @@ DISP_START_PRM::Entry window(u32 chan, u32 x, u32 y, u32 w, u32 h, u32 layer = 0
 void show(u32 chan, Colour colour, u32 dev = 0)
 {
     TestFrame frame(64, 64, colour);
-    bool isPlaced = false;
-    while (!isPlaced)
-        ASSERT_EQ(Disp_halSendFrame(dev, chan, &frame.buf, &isPlaced), 0);
+    ASSERT_EQ(Disp_halSendFrame(dev, chan, &frame.buf, true), 0);
 }
 
 u32 lumaAt(u32 x, u32 y, u32 dev = 0)
@@ -105,6 +103,12 @@ TEST_P(Panels, ShowAWindowWhereTheHostPutsIt)
     ASSERT_EQ(start(oddWindow), 0);
     show(0, bright);
     expectOddWindow(0);
+    for (u32 mirror : {3, 0, 1, 2}) {
+        ASSERT_EQ(host.send(HOST_CMD_DISP_SET_MIRROR, 0, DISP_MIRROR_PRM{1, mirror}), 0);
+        EXPECT_EQ(lumaAt(42, 22), 0U) << "the last picture would lie elsewhere";
+        show(0, bright);
+        expectOddWindow(0);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(Boards, Panels,
@@ -189,6 +193,35 @@ TEST_F(DisplayChannels, LeaveAStillPictureBelowThemWhole)
     EXPECT_NE(lumaAt(200, 100), 128U) << "it has been taken down";
 }
 
+// A placard belongs to its channel until the host takes it down or chooses a source.
+TEST_F(DisplayChannels, KeepAPlacardWhereverTheyGo)
+{
+    constexpr u32 side = 64;
+    const std::vector<u8> grey(side * side * 3 / 2, 128);
+    DISP_NOSIGNAL_PRM still = {1, 1, 0, side, side, grey.data(), u32(grey.size())};
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, still), 0) << "shows nothing yet";
+    EXPECT_FALSE(board::displayState(0).isRunning);
+    ASSERT_EQ(start(window(1, 40, 20, 80, 40)), 0);
+    EXPECT_EQ(lumaAt(50, 30), 128U);
+    ASSERT_EQ(start(window(0, 0, 0, 400, 200, 1), window(1, 200, 100, 80, 40)), 0);
+    EXPECT_EQ(lumaAt(50, 30), 0U) << "has moved";
+    EXPECT_EQ(lumaAt(210, 110), 128U);
+    ASSERT_EQ(stop(1), 0);
+    EXPECT_EQ(lumaAt(210, 110), 0U);
+    ASSERT_EQ(start(window(1, 40, 20, 80, 40)), 0);
+    EXPECT_EQ(lumaAt(50, 30), 128U);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_VIDEO_OUT, 0, 1U), 0);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_VIDEO_OUT, 0, 0U), 0);
+    EXPECT_EQ(lumaAt(50, 30), 128U) << "after a sleep";
+
+    still.enable = 0;
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, still), 0);
+    EXPECT_EQ(lumaAt(50, 30), 0U);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_MIRROR, 0, DISP_MIRROR_PRM{1, 0}), 0);
+    ASSERT_EQ(start(window(1, 40, 22, 80, 40)), 0);
+    EXPECT_EQ(lumaAt(50, 30), 0U);
+}
+
 TEST_F(DisplayChannels, RefusesWindowsThatDoNotFit)
 {
     const auto [w, h] = std::pair(host.para.dispDevPrm[0].width, host.para.dispDevPrm[0].height);
@@ -202,11 +235,6 @@ TEST_F(DisplayChannels, RefusesWindowsThatDoNotFit)
     for (u32 cmd = HOST_CMD_DISP_START; cmd <= HOST_CMD_DISP_SET_USB_DISP; cmd++) {
         const bool hasRecord = cmd != HOST_CMD_DISP_FB_UMAP && cmd != HOST_CMD_DISP_FB_SNAP;
         EXPECT_TRUE(!hasRecord || host.send(cmd) == -1) << std::hex << cmd;
-    }
-    const std::vector<u8> still(64 * 64 * 3 / 2);
-    for (u32 enable : {1, 0}) {
-        const DISP_NOSIGNAL_PRM prm = {enable, 0, 0, 64, 64, still.data(), 0};
-        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, prm), enable ? -1 : 0) << "no window";
     }
     EXPECT_EQ(start(window(0, 0, 0, w, h)), 0);
 }
@@ -295,6 +323,7 @@ TEST_F(DisplayChannels, KeepsWhatTheHostSets)
     EXPECT_EQ(send(mirror, DISP_MIRROR_PRM{0, 4}), -1);
 
     EXPECT_EQ(send(HOST_CMD_DISP_SET_PTZ, 1U), -1) << "without a source";
+    EXPECT_EQ(send(HOST_CMD_DISP_SET_PTZ, 0U), 0);
     EXPECT_EQ(send(HOST_CMD_DISP_SET_CSC, 1U), 0);
     EXPECT_EQ(send(HOST_CMD_DISP_SET_FBE, DISP_FBE_PRM{1, 7, 3}), 0);
     EXPECT_EQ(channel(0).fbeWhite, 7U);
@@ -348,33 +377,34 @@ TEST_F(DisplayChannels, ShowTheSourceThatTheHostChooses)
     ASSERT_EQ(start(whole), 0);
     EXPECT_TRUE(showsPictures());
 
-    const DUP_CHAN_HANDLE *first = source.pDupHandle;
+    const DUP_CHAN_HANDLE *first = channel(0).camera.handle;
     ASSERT_EQ(choose(0, 1), 0);
-    EXPECT_EQ(source.pDupHandle, first) << "the same camera";
+    EXPECT_EQ(channel(0).camera.handle, first) << "the same camera";
     EXPECT_EQ(source.alg, 1U);
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
     ASSERT_EQ(choose(1), 0);
     EXPECT_EQ(source.addr, 1U);
     EXPECT_TRUE(showsPictures());
-    EXPECT_EQ(g_stDspStatus.dupcnt, 1U) << "the first one is given back";
+    EXPECT_EQ(g_stDspStatus.dupcnt, 1U) << "the first one's channel is given back";
 
     EXPECT_EQ(choose(0, 0, 3), -1);
     EXPECT_EQ(source.addr, 0U) << "the first entry holds";
     EXPECT_EQ(choose(9), -1);
     EXPECT_EQ(source.enable, 0U);
-    EXPECT_EQ(g_stDspStatus.dupcnt, 0U);
 
     board::failNext("hd_videoproc_set 13", 100);
     EXPECT_EQ(choose(0), -1) << "can't be made ready";
     board::failNext("hd_videoproc_set 13", 0);
     EXPECT_EQ(source.enable, 0U);
-    EXPECT_EQ(g_stDspStatus.dupcnt, 0U);
     ASSERT_EQ(choose(0), 0);
     EXPECT_TRUE(showsPictures());
 
     ASSERT_EQ(stop(0), 0);
     EXPECT_EQ(source.enable, 1U);
-    ASSERT_EQ(start(whole), 0);
+    board::failNext("hd_videoproc_set 13", 100);
+    EXPECT_EQ(start(whole), -1);
+    board::failNext("hd_videoproc_set 13", 0);
+    ASSERT_EQ(start(whole), 0) << "has kept its source";
     EXPECT_TRUE(showsPictures());
 }
 
@@ -384,7 +414,7 @@ TEST_F(UsbCamera, IsShownMirroredOnDisplay0)
     ASSERT_EQ(host.send(HOST_CMD_DISP_SET_USB_DISP, 1, 1U), 0);
     EXPECT_EQ(channel(0).stInModule.addr, 2U);
     EXPECT_EQ(channel(0).stInModule.alg, 1U);
-    EXPECT_EQ(channel(0).mirror, 3U);
+    EXPECT_EQ(board::displayState(0).input.direction & SOC_MIRROR_XY, u32(SOC_MIRROR_XY));
     EXPECT_EQ(channel(0).crop.rect.width, 1600U);
 }
 

@@ -138,12 +138,8 @@ TEST_F(Framebuffer, IsKeptOrReplacedByTheNextMapping)
     for (const HAL_FB_ATTR::Entry &entry : two.entries)
         EXPECT_EQ(entry.appVirAddr, reinterpret_cast<u32>(g_stFbCommon[0].appVa));
 
-    HAL_FB_ATTR narrow = ask(64, 32, 16);
-    ASSERT_EQ(host.send(HOST_CMD_DISP_FB_MMAP, 0, narrow), 0);
-    EXPECT_EQ(g_stFbCommon[0].appSize, 64U * 32 * 2);
-    EXPECT_EQ(refresh(0), -1) << "the display has 32 bits a pixel";
-    EXPECT_EQ(host.send(HOST_CMD_DISP_FB_MMAP, 0, ask(64, 49)), -1);
-    EXPECT_EQ(g_stFbCommon[0].bytePerPixel, 2U) << "the host's buffer is still the narrow one";
+    EXPECT_EQ(host.send(HOST_CMD_DISP_FB_MMAP, 0, ask(64, 32, 16)), -1);
+    EXPECT_EQ(refresh(0), 0) << "the host's buffer is still there";
 
     for (u32 i = 0; i < 2; i++)
         EXPECT_EQ(host.send(HOST_CMD_DISP_FB_UMAP, 0), 0);

@@ -276,10 +276,10 @@ protected:
         layer.chn[1].layer = 4;
     }
 
-    i32 send(u32 chan, Colour colour, bool *isPlaced = nullptr)
+    i32 send(u32 chan, Colour colour, bool isStill = false)
     {
         TestFrame frame(chan ? 80 : width, chan ? 60 : height, colour);
-        return Disp_halSendFrame(0, chan, &frame.buf, isPlaced);
+        return Disp_halSendFrame(0, chan, &frame.buf, isStill);
     }
 
     static u32 shownCount() { return board::displayState(0).shownCount; }
@@ -405,10 +405,7 @@ TEST_F(Merge, LeavesStillPicturesInPlace)
 {
     for (u32 still : {0, 1}) {
         const u32 live = 1 - still;
-        bool isPlaced = false;
-        for (u32 i = 0; i < 50 && !isPlaced; i++)
-            ASSERT_EQ(send(still, blue, &isPlaced), 0);
-        ASSERT_TRUE(isPlaced);
+        ASSERT_EQ(send(still, blue, true), 0);
         const u32 before = shownCount();
         for (Colour colour : {red, green}) {
             ASSERT_EQ(send(live, colour), 0);
@@ -422,9 +419,7 @@ TEST_F(Merge, DoesNotWaitWithTheStillPictureOfAChannelThatStands)
 {
     layer.chn[1].enable = 0;
     ASSERT_EQ(send(0, red), 0);
-    bool isPlaced = false;
-    ASSERT_EQ(send(1, green, &isPlaced), 0);
-    EXPECT_TRUE(isPlaced) << "channel 0 does not know of it";
+    ASSERT_EQ(send(1, green, true), 0) << "channel 0 does not know of it";
     expectShown(black, green);
 }
 

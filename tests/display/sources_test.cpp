@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <thread>
 #include <vector>
 
 #include "board/capture/control.h"
@@ -26,6 +27,8 @@
 #include "platform/heap.h"
 #include "playback/vdec_tsk.h"
 #include "system/status.h"
+#include "tests/support/log.h"
+#include "tests/support/picture_files.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
@@ -250,12 +253,82 @@ TEST_F(Sources, GiveEveryPictureBackWhenCallsFail)
                              "vendor_gfx_scale_dma_flush", "vendor_gfx_copy_no_flush"}) {
         board::failNext(call, more);
         const u32 count = board::displayState(0).shownCount;
-        EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + more; }))
-            << call;
+        EXPECT_TRUE(waitUntil([&] {
+            for (u32 chan : {0, 1}) // the pause grows with each failure
+                channel(chan).thread.wake();
+            return board::displayState(0).shownCount > count + more;
+        })) << call;
         board::failNext(call, 0);
     }
     EXPECT_EQ(g_stDspStatus.dupcnt, 2U);
     EXPECT_TRUE(findMarker().isThere());
+}
+
+// Whoever stood there before the display stopped is not seen when it starts again.
+TEST_F(Sources, StartWithWhatIsThereNow)
+{
+    constexpr NORM_RECT visitor = {0.4, 0.4, 0.2, 0.2};
+    const DUP_ASK_PRM ask = {SYSTEM_MOD_ID_DISP, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
+    const DUP_OUT_ATTR attr = {.width = 64, .height = 64};
+    const DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &attr};
+    DUP_CHAN_HANDLE *other = nullptr;
+    ASSERT_EQ(DUP_askCreateChan(0, &other, &ask), 0);
+    ASSERT_EQ(DUP_askChanSetParam(other, &set), 0);
+    start(wholePanel());
+    showCamera();
+    for (bool isAsleep : {false, true}) {
+        show(visitor);
+        ASSERT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_VIDEO_OUT, 0, u32(isAsleep)), 0);
+        ASSERT_EQ(host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{1, {0}}), 0);
+        for (u32 i = 0; i < 3; i++) { // what one channel has got is there for the others, too
+            SAL_FRAME_BUF newest = {};
+            ASSERT_EQ(DUP_askChanGetFrame(other, &newest), 0);
+            ASSERT_EQ(DUP_askChanPutFrame(other, &newest), 0);
+        }
+        board::setSignal(0, board::Signal::Lost);
+        EXPECT_EQ(host.send(HOST_CMD_DISP_SET_VIDEO_OUT, 0, 0U), 0);
+        start(wholePanel());
+        const u32 before = board::callCount("hd_videoproc_pull_out_buf");
+        EXPECT_TRUE(
+            waitUntil([&] { return board::callCount("hd_videoproc_pull_out_buf") > before + 10; }));
+        EXPECT_FALSE(findMarker().isThere()) << isAsleep;
+        board::setSignal(0, board::Signal::Present);
+    }
+}
+
+// A camera has few channels: whoever shows something else for a while must not lose his.
+TEST_F(Sources, KeepTheirCameraWhenOthersTakeTheRest)
+{
+    ASSERT_EQ(Vdec_drvCreate(0), 0);
+    show({0.4, 0.4, 0.2, 0.2});
+    start(wholePanel());
+    showCamera();
+    const DUP_ASK_PRM ask = {SYSTEM_MOD_ID_DISP, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
+    auto takeTheRest = [&] {
+        for (DUP_CHAN_HANDLE *handle = nullptr; DUP_askCreateChan(0, &handle, &ask) == 0;) {
+        }
+    };
+    takeTheRest();
+    const std::vector<u8> grey(64 * 64 * 3 / 2, 128);
+    const DISP_NOSIGNAL_PRM placard = {1, 0, 0, 64, 64, grey.data(), u32(grey.size())};
+    const DISP_SRC_PRM film = {1, {0}, {0}, {0}};
+    for (bool isFilm : {false, true}) {
+        ASSERT_EQ(isFilm ? host.send(HOST_CMD_DISP_SET_VDEC_DISP, 0, film)
+                         : host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, placard),
+                  0);
+        ASSERT_EQ(host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{1, {0}}), 0);
+        takeTheRest();
+        start(wholePanel());
+        showCamera();
+        EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); })) << isFilm;
+    }
+
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 1U), 0);
+    showFaces({0.3, 0.25, 0.1, 0.08});
+    showCamera(0, 1);
+    expectBox("followed");
+    EXPECT_EQ(host.send(HOST_CMD_DISP_SET_PTZ, 0, 0U), 0);
 }
 
 TEST_F(Sources, CostNoMoreThanTheyHaveTo)
@@ -311,12 +384,102 @@ TEST_F(Sources, ShareTheBoxesAndBearCommands)
     EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); }));
 }
 
-TEST_F(Sources, BrightenTheFace)
+// The output lays them over all windows.
+TEST_F(Sources, HideABoxThatWouldLieOnAnotherWindow)
 {
-    constexpr u8 risen = marker + 40; // by the highest level
     showFaces({0.4, 0.4, 0.2, 0.2});
     start(wholePanel());
     showCamera(0, 1);
+    expectBox("alone");
+    const auto isBoxShown = [] { return board::displayState(0).masks[0].isShown; };
+    const Bounds face = findMarker();
+    start(wholePanel(), window(1, 0, 0, face.left + 20, face.top + 20));
+    EXPECT_TRUE(waitUntil([&] { return !isBoxShown(); }));
+    start(wholePanel(), window(1, 0, 0, face.left - 40, face.bottom));
+    EXPECT_TRUE(waitUntil(isBoxShown)) << "beside it";
+}
+
+// Hosts command from several threads. Whatever comes between them, the last ones hold.
+TEST_F(Sources, ShowWhatTheLastOfManyCommandsAskFor)
+{
+    show({0.4, 0.4, 0.2, 0.2});
+    ASSERT_EQ(Vdec_drvCreate(0), 0);
+    const std::vector<u8> grey(64 * 64 * 3 / 2, 100);
+    const DISP_NOSIGNAL_PRM placard = {1, 1, 0, 64, 64, grey.data(), u32(grey.size())};
+    const auto command = [&](u32 i) {
+        const DISP_START_PRM::Entry large = window(0, 0, 0, 600, 1024 - i % 7 * 16, 2),
+                                    small = window(1, i % 5 * 40, 0, 120, 80);
+        switch (i % 8) {
+        case 0:
+            return host.send(HOST_CMD_DISP_START, 0, DISP_START_PRM{2, {large, small}});
+        case 1:
+            return host.send(HOST_CMD_DISP_SET_VI_DISP, 0, DISP_SRC_PRM{1, {0}, {i % 2}, {1}});
+        case 2:
+            return host.send(HOST_CMD_DISP_SET_MIRROR, 0, DISP_MIRROR_PRM{i % 2, i / 8 % 4});
+        case 3:
+            return host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{1, {i / 8 % 2}});
+        case 4:
+            return host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, placard);
+        case 5:
+            return host.send(HOST_CMD_DISP_START, 0, DISP_START_PRM{1, {small}});
+        case 6:
+            return host.send(HOST_CMD_DISP_SET_VDEC_DISP, 0, DISP_SRC_PRM{1, {0}, {i % 2}, {0}});
+        default:
+            return host.send(HOST_CMD_DISP_SET_VI_DISP, 0, DISP_SRC_PRM{1, {1}, {0}, {0}});
+        }
+    };
+    std::atomic<u32> failures = 0;
+    std::vector<std::thread> threads;
+    for (u32 step : {3, 5, 7})
+        threads.emplace_back([&, step] {
+            for (u32 i = 0; i < 60; i++)
+                failures += command(i * step) != 0;
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(failures, 0U);
+
+    start(wholePanel(), window(1, 40, 20, 160, 80));
+    showCamera();
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_MIRROR, 0, DISP_MIRROR_PRM{0, 1}), 0);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, placard), 0);
+    EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); }));
+    EXPECT_TRUE(find(board::panel(0), 98, 102).isNear({40, 20, 199, 99}, 2));
+    EXPECT_EQ(test::logged("hd_videoout_push_in_buf"), 0U) << "no push has met a standing path";
+}
+
+TEST_F(Sources, LetCommandsPassWhileACameraIsSilent)
+{
+    start(wholePanel(), window(1, 40, 20, 160, 80));
+    showCamera(0);
+    showCamera(1);
+    board::setSignal(0, board::Signal::Lost);
+    const u32 pulls = board::callCount("hd_videoproc_pull_out_buf");
+    ASSERT_TRUE(
+        waitUntil([&] { return board::callCount("hd_videoproc_pull_out_buf") > pulls + 4; }));
+    const auto begin = std::chrono::steady_clock::now();
+    for (u32 i = 0; i < 10; i++) {
+        crop({0, 0, 640, 640}, i % 2);
+        start(wholePanel(), window(1, 40 * i, 20, 160, 80));
+        ASSERT_EQ(host.send(HOST_CMD_DISP_STOP, 0, DISP_STOP_PRM{2, {0, 1}}), 0);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(6)) << "30 commands";
+    board::setSignal(0, board::Signal::Present);
+}
+
+TEST_F(Sources, BrightenTheFace)
+{
+    constexpr u8 risen = marker + 40; // by the highest level
+    show({});
+    start(wholePanel());
+    showCamera(0, 1);
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_FBE, 0, DISP_FBE_PRM{1, 10, 0}), 0);
+    const u32 count = board::displayState(0).shownCount;
+    EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + 3; }));
+    EXPECT_EQ(test::logged("disp_fbe"), 0U) << "there is no face yet";
+    ASSERT_EQ(host.send(HOST_CMD_DISP_SET_FBE, 0, DISP_FBE_PRM{0, 0, 0}), 0);
+
+    showFaces({0.4, 0.4, 0.2, 0.2});
     ASSERT_TRUE(waitUntil([] { return findMarker().isThere(); }));
     const Bounds face = findMarker();
     ASSERT_EQ(host.send(HOST_CMD_DISP_SET_FBE, 0, DISP_FBE_PRM{1, 10, 0}), 0);
@@ -345,7 +508,7 @@ TEST_F(Sources, ShowCopiesOfTheCamerasPictures)
         chn.stInModule.enable = 1;
         chn.stInModule.modId = SYSTEM_MOD_ID_DUP;
         chn.stInModule.createFlags = ask.createFlags;
-        ASSERT_EQ(DUP_askCreateChan(0, &chn.stInModule.pDupHandle, &ask), 0);
+        ASSERT_EQ(DUP_askCreateChan(0, &chn.camera.handle, &ask), 0);
         ASSERT_EQ(dsp::attachSource(chn), 0);
     }
     EXPECT_TRUE(waitUntil([] { return findMarker().isThere(); }));
@@ -409,20 +572,19 @@ TEST_F(Sources, StillPictureStaysBesideALiveOne)
     };
 
     ASSERT_EQ(still(bmp, 0, 0, makeBmp(64, 32, 100, 230)), 0);
-    EXPECT_EQ(g_stDspStatus.dupcnt, 1U) << "the camera has been given back";
-    EXPECT_TRUE(isShown(230, {40, 20, 119, 99})) << "like a mirror";
-    EXPECT_TRUE(isShown(100, {120, 20, 199, 99}));
+    EXPECT_TRUE(isShown(100, {40, 20, 119, 99}));
+    EXPECT_TRUE(isShown(230, {120, 20, 199, 99}));
     ASSERT_EQ(still(0, 90, 50, makeStill(90, 50, 120, 210)), 0) << "another size";
-    EXPECT_TRUE(isShown(210, {40, 20, 119, 99}));
+    EXPECT_TRUE(isShown(210, {120, 20, 199, 99}));
     EXPECT_TRUE(goesOn());
-    EXPECT_TRUE(isShown(210, {40, 20, 119, 99}));
+    EXPECT_TRUE(isShown(210, {120, 20, 199, 99}));
 
     EXPECT_EQ(still(bmp, 0, 0, {}), -1);
     EXPECT_EQ(still(bmp, 0, 0, makeStill(64, 32, 0, 0)), -1) << "no BMP";
     EXPECT_EQ(still(0, 4000, 4000, makeStill(16, 16, 0, 0)), -1);
     EXPECT_EQ(
         host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, DISP_NOSIGNAL_PRM{2, 1, 0, 0, 0, nullptr, 0}), -1);
-    EXPECT_TRUE(isShown(210, {40, 20, 119, 99})) << "is still there";
+    EXPECT_TRUE(isShown(210, {120, 20, 199, 99})) << "is still there";
 
     ASSERT_EQ(
         host.send(HOST_CMD_DISP_SET_NOSIGNAL, 0, DISP_NOSIGNAL_PRM{0, 1, 0, 0, 0, nullptr, 0}), 0);
@@ -467,11 +629,10 @@ struct Decoder {
 
 } // namespace
 
-TEST_F(Sources, PlayedFilesAreReadableAndLiveStreamsMirrored)
+TEST_F(Sources, TakeThePicturesOfADecoder)
 {
     start(wholePanel());
-    TestFrame picture(320, 480, {ground, 128, 128});
-    picture.paint(0, 0, 160, 480, {marker, 128, 128});
+    const TestFrame picture(320, 480, {marker, 128, 128});
     Decoder decoder;
     Decoder::picture = &picture;
     DISP_CHN &chn = channel(0);
@@ -479,21 +640,11 @@ TEST_F(Sources, PlayedFilesAreReadableAndLiveStreamsMirrored)
     chn.stInModule.pVdecHandle = &decoder.handle;
     ASSERT_EQ(Disp_drvSetChnVdec(&chn), 0);
     EXPECT_EQ(Decoder::size.width, chn.stVoRegion.width);
-    EXPECT_EQ(Disp_drvGetLastDevNoVdec(&chn), 1);
 
-    const i32 middle = board::panel(0).width / 2;
     VDEC_DEMUX_OBJ &stream = g_stVdecObjCommon.demux[1];
-    stream.uiDecMode = VDEC_DEC_MODE_REAL_TIME;
-    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
-    EXPECT_NEAR(findMarker().left, middle, 2);
     stream.uiDecMode = VDEC_DEC_MODE_FILE;
     EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
-    EXPECT_NEAR(findMarker().right, middle, 2);
-    ASSERT_EQ(Disp_halMirrorChn(0, 0), 0);
-    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
-    EXPECT_NEAR(findMarker().right, middle, 2) << "also on displays that do not mirror";
-    ASSERT_EQ(Disp_halMirrorChn(0, 1), 0);
-
+    EXPECT_TRUE(findMarker().isThere());
     const u32 count = board::displayState(0).shownCount;
     stream.streamType = 1;
     EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
@@ -505,7 +656,7 @@ TEST_F(Sources, PlayedFilesAreReadableAndLiveStreamsMirrored)
     }
     EXPECT_EQ(Decoder::taken, 0);
     Decoder::hasPicture = false;
-    EXPECT_EQ(Disp_drvModeProcessVdec(&chn), -1);
+    EXPECT_NE(Disp_drvModeProcessVdec(&chn), 0);
     EXPECT_EQ(Decoder::taken, 0);
     chn.stInModule.pVdecHandle = nullptr;
 }
@@ -671,6 +822,48 @@ TEST_F(Sources, ThermalPictureStandsBesideTheLiveOne)
     EXPECT_EQ(host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0, prm), 0);
     EXPECT_EQ(Disp_drvThermoGetWlRect(0, &live), -1);
     EXPECT_TRUE(shows(whole, none));
+}
+
+TEST_F(Sources, ThermalPictureComesFromAnyJpeg)
+{
+    constexpr u8 luma = 200;
+    const auto view = [&](const test::Bytes &file) {
+        return host.send(HOST_CMD_DISP_SET_THERMO_PARAM, 0,
+                         DISP_THERMO_PRM{.enable = 1,
+                                         .showType = DISP_THERMO_SHOW_THERMAL,
+                                         .uiAddr = file.data(),
+                                         .uiSize = u32(file.size()),
+                                         .wlX = 0,
+                                         .wlY = 0,
+                                         .wlW = 0,
+                                         .wlH = 0,
+                                         .thermoX = 0,
+                                         .thermoY = 0,
+                                         .thermoW = 400,
+                                         .thermoH = 400,
+                                         .mark = {}});
+    };
+    const SAL_FRAME_BUF &frame = channel(0).thermo.stThermoFrameBuf;
+    for (bool isProgressive : {false, true})
+        for (u8 sampling : {0x22, 0x21, 0x11})
+            for (auto [width, height] : {std::pair(80, 60), {160, 120}, {200, 150}}) {
+                const test::JpegLayout layout = {
+                    u32(width), u32(height), {sampling, 0x11, 0x11}, isProgressive};
+                const test::Bytes file = test::makeJpeg(layout, [](u32, u32) {
+                    return std::vector<u8>{luma, 128, 128};
+                });
+                EXPECT_EQ(view(file), 0) << width << ", " << +sampling << ", " << isProgressive;
+                EXPECT_EQ(frame.height, u32(height));
+                EXPECT_NEAR(frame.virAddr[0][0], luma, 2);
+            }
+
+    test::Bytes huge = test::makeJpeg({64, 64, {0x11}}, [](u32, u32) { return test::Bytes{9}; });
+    const u8 frameHeader[] = {0xFF, 0xC0};
+    auto size = std::ranges::search(huge, frameHeader).begin() + 5;
+    std::fill_n(size, 4, 0xFF);
+    const u32 memory = SAL_memTotalLen();
+    EXPECT_EQ(view(huge), -1);
+    EXPECT_EQ(SAL_memTotalLen(), memory) << "asks for no room";
 }
 
 TEST_F(Sources, BoxesLieAroundFacesBesideAThermalPicture)
