@@ -17,6 +17,7 @@
 #include "tests/support/log.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/wait.h"
+#include "vproc/frameout_drv.h"
 
 namespace {
 
@@ -129,10 +130,10 @@ test::DecodedPicture nextSnapshot()
     return decodeJpeg(TestHost::waitFor(STREAM_ELEMENT_JPEG_PIC).payload);
 }
 
-/** Waits until the main stream's text has been brought up to date once more. */
-bool waitForRefresh()
+/** Waits until a stream's text has been brought up to date once more. */
+bool waitForRefresh(u32 stream = MAIN_STREAM_CHN)
 {
-    OSD_CHAR_INFO &mark = osdCtrl.channels[0].lines[5].chars[0];
+    OSD_CHAR_INFO &mark = osdCtrl.channels[stream].lines[5].chars[0];
     auto isChanged = [&] { return std::lock_guard(osdCtrl.lock), mark.isChanged; };
     {
         std::lock_guard guard(osdCtrl.lock);
@@ -254,24 +255,29 @@ TEST(TextColour, FollowsAPictureOfTheHost)
     expectTimeAndWord(host.pictures(0, MAIN_STREAM_CHN, from).back(), start);
 }
 
+// The newest pictures are upright, while those of the other camera come as captured.
 TEST(TextColour, FollowsAPictureThatTheEncoderTurns)
 {
     board::chooseBoard(125);
     for (CPLD_HW_INFO::Sensor &sensor : board::hardware().sensors)
         sensor.rotation = 3;
-    TestHost host(keepPicture);
+    EncoderHost host(10);
     bringFont(host.para.fontAscLib);
-    ASSERT_EQ(host.start(), 0);
-    ASSERT_EQ(host.startCameras(), 0);
-    ASSERT_EQ(host.send(HOST_CMD_SET_JPEG_OSD, 0, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_JPEG_OSD, 0), 0);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_720X1280;
+    param.bps = 4'000'000;
+    ASSERT_EQ(host.configure(0, SUB_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 1, timeAndWord()), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 1), 0);
     time_t start = time(nullptr);
-    JPEG_SNAP_PARAM size = {};
-    size.width = 720;
-    size.height = 960;
-    size.quality = 90;
-    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, size), 0);
-    expectTimeAndWord(nextSnapshot(), start);
+    VENC_PRIV_PRM infrared = {VENC_PRIV_SOURCE, 0, 0, 0, 1};
+    ASSERT_EQ(host.send(HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, 0, infrared), 0);
+    ASSERT_TRUE(waitUntil(
+        [ref = LATEST_FRAME_REF()]() mutable { return FrameOut_drvGetFrame(0, &ref) == 0; }));
+    ASSERT_TRUE(waitForRefresh(1));
+    ASSERT_TRUE(host.waitForMoreFrames(0, SUB_STREAM_CHN, 4));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
+    expectTimeAndWord(host.pictures(0, SUB_STREAM_CHN).back(), start);
 }
 
 TEST(FaceText, StandsInSnapshotsButNotInPicturesForModels)

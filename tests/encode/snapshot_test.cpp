@@ -196,8 +196,8 @@ TEST_P(TurnedSnapshot, IsUprightAndHasTheSizeThatTheHostWants)
     EXPECT_EQ(size.height, 640U);
 }
 
-// The encoder turns only the second one's pictures.
-INSTANTIATE_TEST_SUITE_P(Sensors, TurnedSnapshot, testing::Values(1, 3));
+// The encoder turns only those that stand on their head.
+INSTANTIATE_TEST_SUITE_P(Sensors, TurnedSnapshot, testing::Values(1, 2, 3));
 
 // --- Hosts that give commands in an event ------------------------------------------------------
 
