@@ -1,9 +1,16 @@
 // Camera commands (groups 0x8001 and 0x8007) with their records: capture, picture geometry, light
 // and ISP. `chan` of SendCmdToDsp is the camera, 0 visible and 1 infrared.
 //
-// A camera gives its pictures to so many at once: streams, displays, snapshots, text, faces, codes,
-// scene changes. On most boards not to all of them. What comes too late is refused, so start first
-// what matters most.
+// A camera serves eight users at once on boards 108 and 130, six on boards 100, 119, 121, 122, 125,
+// 129 and 131, and seven on all others. What comes too late is refused with -1, so start first what
+// matters most. These count:
+// - each stream; on boards 108 and 130 those of the visible camera as one, on boards that serve six
+//   users not at all
+// - each window that shows the camera
+// - faces, as two
+// - snapshots, text, codes, tampering and text recognition, all together as one
+// - image fusion, on boards 108 and 130
+// Motion detection always finds its place.
 #pragma once
 
 #include <cstddef>

@@ -177,8 +177,9 @@ constexpr u32 JPEG_MODE_BURST = 1;
 constexpr u32 JPEG_INFO_MAX = 256;
 
 /**
- * What a start takes: one picture, or a burst. A further start takes one more. A burst begins again
- * only after new parameters. When width, height or quality is 0, a start takes the usual ones:
+ * What a start takes: one picture, or a burst, never of the scene before it. A further start takes
+ * one more; before the last one's picture has come, both get the same. A burst begins again only
+ * after new parameters. When width, height or quality is 0, a start takes the usual ones:
  * 1280 x 720 with quality 80, one picture. No picture has a larger area than 1920 x 1080, on board
  * 124 than 432 x 768, which is the usual size there.
  */

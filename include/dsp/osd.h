@@ -9,7 +9,7 @@
 enum OSD_HOST_CMD : u32 {
     // Streams 0 to 2. On boards 129 and 131 a command for stream 0 goes to the others as well.
     HOST_CMD_SET_ENC_OSD = 0x80060001, // OSD_CHN_PARAM; replaces all lines
-    HOST_CMD_START_ENC_OSD = 0x80060003,
+    HOST_CMD_START_ENC_OSD = 0x80060003, // all starts: -1 until the host has brought a font
     HOST_CMD_STOP_ENC_OSD = 0x80060004,
 
     // Snapshot devices 0 and 1.
@@ -57,7 +57,10 @@ struct OSD_LINE_PARAM {
 };
 static_assert(sizeof(OSD_LINE_PARAM) == 496);
 
-/** The lines of a channel. Each character is white where the picture is dark, else black. */
+/**
+ * The lines of a channel. Each character is white where the picture is dark, else black. A snapshot
+ * leaves out what would lie over a line before it.
+ */
 struct OSD_CHN_PARAM {
     u32 reserved0;
     u32 colour; // no effect, like the two options

@@ -5,6 +5,7 @@
 #include "capture/vi_frame.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "platform/minute_report.h"
 #include "platform/thread.h"
 #include "system/callback.h"
 
@@ -17,6 +18,8 @@ constexpr u32 cyclePause = 500;
 constexpr u32 probePause = 100;
 constexpr u32 probeCount = 5; // a restart needs a miss in each of them
 constexpr u32 rebootAfter = 15000;
+
+dsp::MinuteReport restarts[CAPT_DRV_CHN_MAX], rebootRequests[CAPT_DRV_CHN_MAX];
 
 /** Looks once for new pictures; true when the sensor had to be restarted. */
 bool probe(CAPT_DRV_CHN_INFO &info, u32 *misses)
@@ -31,6 +34,8 @@ bool probe(CAPT_DRV_CHN_INFO &info, u32 *misses)
         info.workStatus = CAPT_WORK_NORMAL;
         return false;
     }
+    if (restarts[info.chan].isDue())
+        LOG_WARN("chan %d gives no pictures, restart", info.chan);
     info.workStatus = CAPT_WORK_RESTARTED;
     VI_FRAME_SensorRestart(info.chan);
     return true;
@@ -91,8 +96,8 @@ i32 Capt_drvCheckReboot(u32 chan)
         if (!info.started || now - info.lastSignalTime <= rebootAfter)
             return 0;
         info.workStatus = CAPT_WORK_REBOOT;
-        LOG_WARN("sys time %llu sensor time %llu", now, info.lastSignalTime);
-        LOG_ERROR("chan %d sensor restart timeout, need reboot sys!!!", chan);
+        if (rebootRequests[chan].isDue())
+            LOG_ERROR("chan %d sensor restart timeout, need reboot sys!!!", chan);
     }
     // Without the lock: the host may stop the camera from its callback.
     DSP_CB_INFO event = {};

@@ -110,6 +110,24 @@ u64 dsp::viewSince()
     return viewChanges ? UINT64_MAX : lastViewChange.load();
 }
 
+SAL_CROP dsp::turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32 turns)
+{
+    const u32 x = std::min(window.left, size.width), w = std::min(window.width, size.width - x);
+    const u32 y = std::min(window.top, size.height), h = std::min(window.height, size.height - y);
+    const u32 right = size.width - x - w;
+    const u32 bottom = size.height - y - h;
+    switch (turns) {
+    case 1:
+        return {bottom, x, h, w};
+    case 2:
+        return {right, bottom, w, h};
+    case 3:
+        return {y, right, h, w};
+    default:
+        return {x, y, w, h};
+    }
+}
+
 i32 Capt_drvGetSrcPicInfo(VIDEO_MATRIX_INFO *info)
 {
     if (!info) {

@@ -5,6 +5,7 @@
 #include <cstddef>
 
 #include "dsp/capture.h"
+#include "platform/frame.h"
 
 /** Kinds of cameras, equal to the ability VI_MODE_TYPE of a channel. */
 enum CaptDevType : u32 {
@@ -66,6 +67,12 @@ bool readSource(VIDEO_MATRIX_INFO &source, u32 devType = CAPT_DEV_VISIBLE);
 
 /** The size in which frame distribution has a camera's pictures: some boards turn them first. */
 CAPT_RECT_SIZE deliveredSize(const VIDEO_MATRIX_INFO &source);
+
+/**
+ * Where a window in a picture of `size`, as far as it is inside, lies once that has made so many
+ * quarter turns clockwise.
+ */
+SAL_CROP turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32 turns);
 
 /** The sensor lies on its side: its pictures are delivered upright. */
 inline bool isTurnedUpright(const VIDEO_MATRIX_INFO &source)

@@ -186,8 +186,8 @@ i32 VI_FRAME_IsSensorNoSignal(u32 chan)
     u64 &last = g_stViFrameCtrl.chn[chan].lastVdCount;
     bool isStanding = vdCount == last;
     if (isStanding)
-        LOG_WARN("chan = %d, vdCount = %llu, vdCountLast = %llu check cnt add", chan, vdCount,
-                 last);
+        LOG_DEBUG("chan = %d, vdCount = %llu, vdCountLast = %llu check cnt add", chan, vdCount,
+                  last);
     last = vdCount;
     return isStanding;
 }

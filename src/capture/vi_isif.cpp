@@ -380,24 +380,24 @@ i32 VI_ISIF_SensorRestart(u32 chan)
         return -1;
     }
 
-    LOG_WARN("1.chn %d ,stop vpath %x", chan, info.capturePath);
+    LOG_DEBUG("1.chn %d ,stop vpath %x", chan, info.capturePath);
     if (i32 status = hd_videocap_stop(info.capturePath))
         LOG_ERROR("status %d,chn %d ,hd_videocap_stop  failed %x", status, chan, info.capturePath);
     SAL_msleep(pathPause);
-    LOG_WARN("2.chn %d ,close vpath %x", chan, info.capturePath);
+    LOG_DEBUG("2.chn %d ,close vpath %x", chan, info.capturePath);
     if (i32 status = hd_videocap_close(info.capturePath))
         LOG_ERROR("status %d,chn %d ,hd_videocap_close  failed %x", status, chan, info.capturePath);
     SAL_msleep(pathPause);
-    LOG_WARN("3.chn %d ,open vpath %x - %x", chan, info.inputId, info.outputId);
+    LOG_DEBUG("3.chn %d ,open vpath %x - %x", chan, info.inputId, info.outputId);
     if (i32 status = hd_videocap_open(info.inputId, info.outputId, &info.capturePath))
         LOG_ERROR("status %d,chn %d ,hd_videocap_open failed %x %x %x", status, chan, info.inputId,
                   info.outputId, info.capturePath);
     SAL_msleep(pathPause);
-    LOG_WARN("4.chn %d ,start vpath %x", chan, info.capturePath);
+    LOG_DEBUG("4.chn %d ,start vpath %x", chan, info.capturePath);
     if (i32 status = hd_videocap_start(info.capturePath))
         LOG_ERROR("status %d,chn %d ,hd_videocap_start failed  %x", status, chan, info.capturePath);
     info.isRunning = 1;
-    LOG_WARN("5.chn %d ,finish restart", chan);
+    LOG_DEBUG("5.chn %d ,finish restart", chan);
 
     // Before the last camera has started there is no ISP, and nothing to set.
     if (isp.handle && renewExposureLimits(chan) != 0)

@@ -4,13 +4,9 @@
 #pragma once
 
 #include "capture/capt_geometry.h"
-#include "platform/frame.h"
 #include "vproc/dup_chan.h"
 
 namespace dsp {
-
-/** Where a window in a picture of `size`, as far as it is inside, lies once that is turned. */
-SAL_CROP turnWindow(const SAL_CROP &window, const CAPT_RECT_SIZE &size, u32 turns);
 
 /** Asks an out channel for upright pictures of this size. */
 i32 setUprightOutput(DUP_CHAN_HANDLE *handle, u32 width, u32 height);

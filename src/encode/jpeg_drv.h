@@ -12,7 +12,6 @@
 
 #include "dsp/encode.h"
 #include "platform/frame.h"
-#include "vproc/dup_chan.h"
 
 constexpr u32 JPEG_DEV_MAX = 5;
 constexpr u32 JPEG_DEV_FACE = 2; // its pictures carry the text that the host wants there
@@ -35,7 +34,7 @@ i32 Jpeg_drvSavePrm(u32 dev, JPEG_SNAP_PARAM *prm); // limits the quality in the
 i32 Jpeg_drvSetDefaultPrm(u32 dev);
 u32 Jpeg_drvIsPrmSet(u32 dev); // 1 for yes
 i32 Jpeg_drvSetAddInfo(u32 dev, const void *data, u32 length);
-i32 Jpeg_drvStart(u32 dev);
+i32 Jpeg_drvStart(u32 dev); // -1 also when the camera has no channel left
 i32 Jpeg_drvStop(u32 dev);
 
 // For faces.
@@ -54,8 +53,7 @@ i32 Jpeg_drvGetVencInport(u32 dev, u32 *inPort);
 i32 Jpeg_drvGetVprocPath(u32 dev, u32 *inPort); // the same port
 
 // Nothing in the library needs these but the driver itself.
-i32 Jpeg_drvGetDupHandle(u32 dev, DUP_CHAN_HANDLE *handle); // stores it
-i32 Jpeg_drvGetDrvChan(u32 chan, u32 *dev);                 // the device of an encoder channel
+i32 Jpeg_drvGetDrvChan(u32 chan, u32 *dev); // the device of an encoder channel
 i32 Jpeg_drvDeleteChan(JPEG_CHN_INFO *chan);
 }
 

@@ -15,6 +15,7 @@ enum OSD_MODE : u32 {
 
 /** Channels of all modes: 0 to 2 the streams, 3 to 5 snapshot devices 0 to 2. */
 constexpr u32 OSD_CHN_MAX = 6;
+constexpr u32 OSD_FIRST_SNAPSHOT = 3;
 
 extern "C" {
 /** Finds the channel behind a host's number. The first call makes all of them. */

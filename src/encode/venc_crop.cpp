@@ -200,7 +200,7 @@ bool dsp::findView(const VENC_CHN &chn, VENC_VIEW &view)
         if (needsBoundCut(chn, size, source))
             view.part = {cropOn, boundLandscapeCut.x, boundLandscapeCut.y, boundLandscapeCut.width,
                          boundLandscapeCut.height};
-        view.turn = isTurnedByEncoder(*codec, chn.DataRecvMode, source.rotation);
+        view.turn = encoderTurns(*codec, chn.DataRecvMode, source.rotation);
         return true;
     }
     view = {source.width, source.height, {0, 0, 0, source.width, source.height}, 0};

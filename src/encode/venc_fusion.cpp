@@ -2,6 +2,7 @@
 #include "encode/venc_fusion.h"
 
 #include "encode/venc_pic.h"
+#include "encode/venc_source.h"
 #include "encode/venc_tsk.h"
 #include "picture/jdec_drv.h"
 #include "platform/log.h"
@@ -68,6 +69,7 @@ i32 mergeFirst(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const Parsed
         return 0;
     }
     Venc_drvDelete(stream.chn);
+    dsp::returnDupChannels(*stream.chn);
     if (wasLive)
         Venc_tskStartEncode(fusionDev, fusionSub, &stream);
     return -1;

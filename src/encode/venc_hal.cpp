@@ -10,6 +10,7 @@
 #include "encode/venc_records.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "platform/minute_report.h"
 #include "platform/mutex.h"
 #include "system/resource.h"
 
@@ -19,7 +20,7 @@ namespace {
 
 constexpr u32 halChannelCount = 8;
 constexpr u32 pullWaitMs = 100;
-constexpr u32 reportMs = 1500; // so long without a frame is a failure
+constexpr u32 longestSilence = 5000; // milliseconds without a frame, also before a camera's first
 constexpr u32 fusionWaitMs = 200;
 constexpr i32 configFailed = -10;
 
@@ -36,7 +37,7 @@ struct VENC_HAL_CHN {
     u32 streamSize;
     SOC_ENCODED pulled;
     u32 isPulled;  // until the encoder has taken it back
-    u64 frameTime; // of the last one or, without any, of the last report; milliseconds
+    u64 frameTime; // of the last one, in milliseconds
     u32 inPort;
     u32 outPort;
     u32 path;
@@ -375,13 +376,13 @@ i32 Venc_halGetFrame(u32 chn, VENC_FRAME_INFO *info)
     SOC_ENCODED frame = {};
     i32 result = hd_videoenc_pull_out_buf(hal->path, &frame, pullWaitMs);
     u64 now = SAL_getTimeOfJiffies();
-    if (result != 0 && now - hal->frameTime < reportMs)
-        return VENC_NO_FRAME_YET;
-    hal->frameTime = now;
     if (result != 0) {
-        LOG_ERROR("hd_videoenc_pull_out_buf encpath 0x%x ret %d", hal->path, result);
-        return -1;
+        static dsp::MinuteReport silence; // of the camera, for all its streams
+        if (now - hal->frameTime >= longestSilence && silence.isDue())
+            LOG_ERROR("hd_videoenc_pull_out_buf encpath 0x%x ret %d", hal->path, result);
+        return VENC_NO_FRAME_YET;
     }
+    hal->frameTime = now;
     hal->pulled = frame;
     hal->isPulled = 1;
     if (hal->pulled.unitCount == 0) {

@@ -19,13 +19,15 @@ constexpr u32 usbCameraHeight = 1200;
 
 } // namespace
 
-bool isTurnedByEncoder(const VideoCodec &codec, u32 dataMode, u32 rotation)
+u32 encoderTurns(const VideoCodec &codec, u32 dataMode, u32 rotation)
 {
     constexpr BoardSet always = {100, 119, 120, 130};
     constexpr BoardSet ifRotated = {125};
     u32 board = SystemPrm_getDevBoardType();
-    return dataMode == VENC_MODE_BIND && codec.isFilm() && BoardTypeParse_IsBindVprc() != 1 &&
-           (always.contains(board) || (ifRotated.contains(board) && rotation == 1));
+    bool isTurned = dataMode == VENC_MODE_BIND && codec.isFilm() &&
+                    BoardTypeParse_IsBindVprc() != 1 &&
+                    (always.contains(board) || (ifRotated.contains(board) && rotation & 1));
+    return !isTurned ? 0 : rotation == 3 ? 3 : 1;
 }
 
 SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INFO &source)
@@ -57,9 +59,9 @@ SOC_ENCODER_INPUT encoderInput(const VideoCodec &codec, const VENC_CHN_PRM &prm,
     input.height = prm.height;
     input.pixelFormat = SOC_FORMAT_NV12;
     input.ratio = prm.fps << 16 | cameraFrameRate();
-    if (isTurnedByEncoder(codec, dataMode, rotation)) {
+    if (u32 turns = encoderTurns(codec, dataMode, rotation)) {
         std::swap(input.width, input.height);
-        input.direction = SOC_TURN_90;
+        input.direction = turns == 3 ? SOC_TURN_270 : SOC_TURN_90;
         LOG_WARN("video_in_param dir: %d, dim.w: %d, dim.h: %d", input.direction, input.width,
                  input.height);
     }

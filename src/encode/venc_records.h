@@ -10,9 +10,10 @@ namespace dsp {
 
 /**
  * On some boards a camera lies on its side, and bound pictures come as they were captured, unless
- * the processing unit turns them for everybody. The encoder then turns them clockwise.
+ * the processing unit turns them for everybody. The encoder then turns them clockwise: answers how
+ * often by 90 degrees.
  */
-bool isTurnedByEncoder(const VideoCodec &codec, u32 dataMode, u32 rotation);
+u32 encoderTurns(const VideoCodec &codec, u32 dataMode, u32 rotation);
 
 SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INFO &source);
 

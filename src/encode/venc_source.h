@@ -21,6 +21,12 @@ i32 Venc_drvSetSwitchViSrcPrm(VENC_CHN *chn, u32 ir);
 
 namespace dsp {
 
+/**
+ * Gives the cameras' out channels back once the stream is stopped. Two stay: the one that its route
+ * shares with image fusion, and that of the infrared camera in the sub stream.
+ */
+void returnDupChannels(VENC_CHN &chn);
+
 /** The VENC_DATA_MODE in which a channel shows its own camera. */
 u32 liveDataMode(VENC_CHN &chn);
 

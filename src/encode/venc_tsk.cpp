@@ -115,6 +115,8 @@ i32 Venc_tskSetParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_CHN_P
         LOG_ERROR("Venc_drvSwitchPrm Failed, use last prm!!!");
     }
     stream.isStarted = stream.chn->IsTaskRun(); // as before the change, or not at all
+    if (!stream.isStarted)
+        dsp::returnDupChannels(*stream.chn);
     return -1;
 }
 
@@ -195,6 +197,7 @@ i32 Venc_tskStartEncode(u32 dev, u32 sub, VENC_TSK_STREAM *stream)
         LOG_ERROR("Venc_drvSetPrivPrm Failed!");
     if (Venc_drvCreate(stream->chn, &stream->prm) != 0) {
         LOG_ERROR("Venc Create fail, please check prm");
+        dsp::returnDupChannels(*stream->chn);
         return -1;
     }
     stream->isStarted = 1;
@@ -211,6 +214,7 @@ i32 Venc_tskStopEncode(VENC_TSK_STREAM *stream)
         LOG_ERROR("Venc Delete fail!");
         return -1;
     }
+    dsp::returnDupChannels(*stream->chn);
     stream->isStarted = 0;
     return 0;
 }

@@ -16,7 +16,6 @@ namespace {
 // In milliseconds.
 constexpr u32 longestWait = 100;
 constexpr u32 longestSilence = 1000;
-constexpr u32 reportPeriod = 60'000;
 
 /** Takes the first free slot; DUP_FRAME_SLOTS when all are lent. */
 u32 takeSlot(std::atomic<u32> &usedMask)
@@ -65,11 +64,10 @@ void giveRefusedBack(DUP_HAL_CHN &chn)
 void noteSilence(DUP_HAL_MOD_PRM &prm, u32 ch)
 {
     const u64 now = SAL_getTimeOfJiffies();
-    u64 since = 0, last = prm.silenceReport;
+    u64 since = 0;
     if (prm.chn[ch].silentSince.compare_exchange_strong(since, now) || now - since < longestSilence)
         return;
-    if ((last == 0 || now - last >= reportPeriod) &&
-        prm.silenceReport.compare_exchange_strong(last, now))
+    if (prm.silence.isDue())
         LOG_WARN("Out Chn 0x%x has no picture since %llu ms !!!", ch, now - since);
 }
 

@@ -6,6 +6,7 @@
 #include <atomic>
 
 #include "board/soc/memory.h"
+#include "platform/minute_report.h"
 #include "system/capabilities.h"
 #include "vproc/dup_chan.h"
 
@@ -30,7 +31,7 @@ struct DUP_HAL_MOD_PRM {
     u32 controlId;
     u32 controlPath;
     u32 inputId;
-    std::atomic<u64> silenceReport; // when the last one was logged, for any channel
+    dsp::MinuteReport silence; // of any channel
     DUP_HAL_CHN chn[DUP_MAX_CHN];
 };
 

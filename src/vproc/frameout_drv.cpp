@@ -43,17 +43,17 @@ i32 FrameOut_drvGetDupOutChn(FRAME_OUT_CHAN_INFO &chan)
         return -1;
     }
     DUP_ASK_PRM ask = {SYSTEM_MOD_ID_FRAME_OUT, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    chan.isTurned = hardware.sensors[0].rotation == 1;
     if (!chan.dupHandle && DUP_askCreateChan(chan.chan, &chan.dupHandle, &ask) != 0) {
         LOG_ERROR("Frame Out Create Chn Failed !!!");
         return -1;
     }
-    u32 rotation = !BoardTypeParse_IsBindVprc() && chan.isTurned;
+    const u32 rotation = BoardTypeParse_IsBindVprc() ? 0 : hardware.sensors[0].rotation;
+    chan.rotation = rotation & 1 ? rotation : 0;
     DUP_OUT_RES size = {longSide, shortSide};
-    if (rotation)
+    if (chan.rotation)
         size = {shortSide, longSide};
     DUP_CMD_PRM setSize = {DUP_CMD_SET_OUTCHN_RES, &size};
-    DUP_CMD_PRM setRotation = {DUP_CMD_SET_OUTCHN_ROTATE, &rotation};
+    DUP_CMD_PRM setRotation = {DUP_CMD_SET_OUTCHN_ROTATE, &chan.rotation};
     if (DUP_askChanSetParam(chan.dupHandle, &setSize) != 0 ||
         DUP_askChanSetParam(chan.dupHandle, &setRotation) != 0) {
         LOG_ERROR("Frame Out Ask Chn Set Prm Failed !!!");
@@ -80,9 +80,10 @@ void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window)
         return;
     }
     DUP_CROP_ATTR attr = {window.mode, window.uiX, window.uiY, width, height, 1};
-    if (chan.isTurned) { // the host counts in the upright picture
-        u32 right = std::min(window.uiX + window.uiW, shortSide);
-        attr = {window.mode, window.uiY, shortSide - right, height, width, 1};
+    if (chan.rotation) { // the host counts in the upright picture
+        const SAL_CROP captured = dsp::turnWindow({window.uiX, window.uiY, window.uiW, window.uiH},
+                                                  {shortSide, longSide}, 4 - chan.rotation);
+        attr = {window.mode, captured.left, captured.top, height, width, 1};
     }
     bool isOwn = cropsOwnChannel.contains(SystemPrm_getDevBoardType());
     DUP_CMD_PRM set = {isOwn ? DUP_CMD_SET_OUTEXCHN_CROP : DUP_CMD_SET_PHYINCHN_CROP, &attr};

@@ -29,7 +29,7 @@ struct FRAME_OUT_CHAN_INFO {
     u32 chan; // also the camera
     DUP_CHAN_HANDLE *dupHandle;
     pthread_t thread; // 0 until the channel is complete
-    u32 isTurned;     // the camera: its pictures lie on their side
+    u32 rotation;     // quarter turns that set pictures upright: 1 or 3, or 0 when they come so
     std::atomic<u32> uiWIdx;
     u32 uiRIdx;
     FRAME_OUT_SLOT slots[FRAME_OUT_SLOTS];

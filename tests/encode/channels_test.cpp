@@ -12,6 +12,7 @@
 #include "tests/encode/encoder_host.h"
 #include "tests/support/log.h"
 #include "tests/support/wait.h"
+#include "vproc/dup_drv.h"
 
 namespace {
 
@@ -44,6 +45,29 @@ TEST(Encoder, GivesBackWhatAFailedClaimHasTaken)
     EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
     EXPECT_EQ(dsp::findVencChannel(0, MAIN_STREAM_CHN), nullptr); // its number is that of none
     EXPECT_TRUE(host.waitForFrames(1, MAIN_STREAM_CHN, 1));
+}
+
+TEST(Encoder, GivesTheCamerasChannelBackWithItsStop)
+{
+    EncoderHost host(104, 25);
+    const u32 &used = dsp::dupObject(0).pstModPrm->ChanBeUsedNum;
+    const u32 idle = used;
+    auto start = [&] { return host.send(HOST_CMD_START_ENCODE, 0); };
+    ASSERT_EQ(start(), 0);
+    EXPECT_EQ(used, idle + 1);
+    ASSERT_EQ(configureSize(0, MAIN_STREAM_CHN, ENCODER_RES_640X480), 0); // a new encoder channel
+    EXPECT_EQ(used, idle + 1);
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    EXPECT_EQ(used, idle);
+
+    board::failNext("hd_videoproc_bind");
+    EXPECT_EQ(start(), -1);
+    EXPECT_EQ(used, idle);
+    ASSERT_EQ(start(), 0);
+    EXPECT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 1));
+    board::failNext("hd_videoenc_start", 100);
+    EXPECT_EQ(configureSize(0, MAIN_STREAM_CHN, ENCODER_RES_1280X720), -1);
+    EXPECT_EQ(used, idle) << "the stream has ended";
 }
 
 TEST(Encoder, StartsAfterAnyNumberOfFailures)

@@ -231,24 +231,42 @@ TEST(Encoder, EncodesSinglePictures)
     EXPECT_EQ(pictures[0].width, 640U);
 }
 
-// Their sensors lie on their side. The encoder of the first one turns the infrared camera's
-// pictures, on the second one they come upright.
-class EncoderSidewaysBoard : public testing::TestWithParam<u32> {};
-INSTANTIATE_TEST_SUITE_P(Boards, EncoderSidewaysBoard, testing::Values(100, 130));
+struct SidewaysBoard {
+    u32 type;
+    u8 rotation; // of its sensors
+};
+
+void PrintTo(const SidewaysBoard &board, std::ostream *out)
+{
+    *out << "board " << board.type << " turned by " << board.rotation * 90;
+}
+
+// Of most the encoder turns the infrared camera's pictures, on board 130 they come upright.
+class EncoderSidewaysBoard : public testing::TestWithParam<SidewaysBoard> {};
+INSTANTIATE_TEST_SUITE_P(Boards, EncoderSidewaysBoard,
+                         testing::Values(SidewaysBoard{100, 1}, SidewaysBoard{130, 1},
+                                         SidewaysBoard{125, 1}, SidewaysBoard{125, 3}));
 
 TEST_P(EncoderSidewaysBoard, KeepsPicturesUpright)
 {
-    EncoderHost host(GetParam(), 25);
+    board::chooseBoard(GetParam().type);
+    for (CPLD_HW_INFO::Sensor &sensor : board::hardware().sensors)
+        sensor.rotation = GetParam().rotation;
+    EncoderHost host(25);
     ENCODER_PARAM param = parameters(ENCODER_RES_720X1280);
-    ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 1), 0);
+    for (u32 chan : {0, 1}) {
+        ASSERT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), 0);
+        ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);
+    }
     for (u32 bps : {0x100000, 0x200000}) {
         param.bps = bps;
-        ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, param), 0);
-        ASSERT_TRUE(host.waitForMoreFrames(1, MAIN_STREAM_CHN, 2));
-        // Anything, when the time is not on top.
-        u32 shown = timesIn(host.pictures(1, MAIN_STREAM_CHN)).back();
-        EXPECT_LE(shown, hd_gettime_ms());
-        EXPECT_GE(shown + 20'000, hd_gettime_ms());
+        for (u32 chan : {0, 1}) {
+            ASSERT_EQ(host.configure(chan, MAIN_STREAM_CHN, param), 0);
+            ASSERT_TRUE(host.waitForMoreFrames(chan, MAIN_STREAM_CHN, 2));
+            // Anything, when the time is not on top.
+            u32 shown = timesIn(host.pictures(chan, MAIN_STREAM_CHN)).back();
+            EXPECT_LE(shown, hd_gettime_ms());
+            EXPECT_GE(shown + 20'000, hd_gettime_ms());
+        }
     }
 }

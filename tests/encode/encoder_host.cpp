@@ -7,6 +7,16 @@
 EncoderHost::EncoderHost(u32 boardType, u32 cameraRate, EventHook hook, u32 packing)
     : TestHost(boardType, hook)
 {
+    begin(cameraRate, packing);
+}
+
+EncoderHost::EncoderHost(u32 cameraRate, EventHook hook) : TestHost(hook)
+{
+    begin(cameraRate, 0);
+}
+
+void EncoderHost::begin(u32 cameraRate, u32 packing)
+{
     if (packing)
         para.mainPackFlag = para.subPackFlag = packing;
     addPools();

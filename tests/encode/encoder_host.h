@@ -16,6 +16,8 @@ public:
      * STREAM_PACK_FLAG of all streams, or 0 for the usual.
      */
     EncoderHost(u32 boardType, u32 cameraRate, EventHook hook = nullptr, u32 packing = 0);
+    /** The same on the board that the test has described. */
+    explicit EncoderHost(u32 cameraRate, EventHook hook = nullptr);
 
     static i32 configure(u32 chan, u32 stream, const ENCODER_PARAM &param);
 
@@ -27,6 +29,9 @@ public:
 
     std::vector<test::DecodedPicture> pictures(u32 chan, u32 stream, u32 from = 0,
                                                VIDEO_ENC_TYPE type = VIDEO_ENC_TYPE_H264) const;
+
+private:
+    void begin(u32 cameraRate, u32 packing);
 };
 
 /** The times in milliseconds that the pictures show in their top edge. */

@@ -82,10 +82,9 @@ TEST(Encoder, ObeysAtOnceWithoutCameraSignal)
         ASSERT_TRUE(host.waitForFrames(1, stream, 1));
     }
     board::setSignal(1, board::Signal::Lost);
-    ASSERT_TRUE(waitUntil([&] { return test::logged(noFrame) >= std::size(streams); }));
+    ASSERT_TRUE(waitUntil([] { return test::logged(noFrame) > 0; }));
 
     auto begin = std::chrono::steady_clock::now();
-    u32 reports = test::logged(noFrame);
     for (u32 fps : {20, 21, 22})
         for (u32 stream : streams)
             EXPECT_EQ(host.configure(1, stream, parameters(fps)), 0);
@@ -93,5 +92,5 @@ TEST(Encoder, ObeysAtOnceWithoutCameraSignal)
         EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE + stream * streamStep, 1), 0);
     auto time = std::chrono::steady_clock::now() - begin;
     EXPECT_LT(time, std::chrono::seconds(5)) << "twelve commands";
-    EXPECT_LE(test::logged(noFrame) - reports, time / std::chrono::milliseconds(500));
+    EXPECT_EQ(test::logged(noFrame), 1U) << "a minute";
 }

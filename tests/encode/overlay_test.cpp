@@ -7,6 +7,7 @@
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
+#include "board/soc/video_encoder.h"
 #include "dsp/osd.h"
 #include "encode/jpeg_drv.h"
 #include "encode/overlay/osd_hal.h"
@@ -16,6 +17,7 @@
 #include "tests/support/log.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/wait.h"
+#include "vproc/frameout_drv.h"
 
 namespace {
 
@@ -128,12 +130,16 @@ test::DecodedPicture nextSnapshot()
     return decodeJpeg(TestHost::waitFor(STREAM_ELEMENT_JPEG_PIC).payload);
 }
 
-/** Waits until the text has been drawn anew so often. */
-bool waitForStamps(u32 count)
+/** Waits until a stream's text has been brought up to date once more. */
+bool waitForRefresh(u32 stream = MAIN_STREAM_CHN)
 {
-    constexpr char call[] = "hd_videoenc_set 18";
-    return waitUntil(
-        [&, end = board::callCount(call) + count] { return board::callCount(call) >= end; });
+    OSD_CHAR_INFO &mark = osdCtrl.channels[stream].lines[5].chars[0];
+    auto isChanged = [&] { return std::lock_guard(osdCtrl.lock), mark.isChanged; };
+    {
+        std::lock_guard guard(osdCtrl.lock);
+        mark.isChanged = true;
+    }
+    return waitUntil([&] { return !isChanged(); });
 }
 
 class TextOnBoard : public testing::TestWithParam<u32> {};
@@ -160,12 +166,12 @@ TEST_P(TextOnBoard, StandsInStreamsAndSnapshots)
         u32 from = host.live(0, MAIN_STREAM_CHN).size();
         time_t start = time(nullptr);
         ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
-        ASSERT_TRUE(waitForStamps(6));
+        ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 1));
         bool isFirst = sizes++ == 0;
         if (isFirst) {
             ASSERT_TRUE(waitUntil([end = time(nullptr) + 2] { return time(nullptr) >= end; }));
-            ASSERT_TRUE(waitForStamps(4));
         }
+        ASSERT_TRUE(waitForRefresh());
         ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 4));
         ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
         auto pictures = host.pictures(0, MAIN_STREAM_CHN, from);
@@ -214,8 +220,9 @@ TEST(TextColour, FollowsThePartThatTheStreamShows)
     time_t start = time(nullptr);
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
     VENC_ROI_RECT darkBars = {1, 0.5, 0.25, 0.5, 0.5};
+    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
     ASSERT_EQ(host.send(HOST_CMD_SET_ENCODE_REGION, 0, darkBars), 0);
-    ASSERT_TRUE(waitForStamps(6));
+    ASSERT_TRUE(waitForRefresh());
     ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 4));
     ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
     expectTimeAndWord(host.pictures(0, MAIN_STREAM_CHN).back(), start);
@@ -242,30 +249,35 @@ TEST(TextColour, FollowsAPictureOfTheHost)
     u32 from = host.live(0, MAIN_STREAM_CHN).size();
     ASSERT_EQ(host.send(HOST_CMD_INSERT_USER_PIC, 0, picture), 0);
     ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0); // makes the stamps anew
-    ASSERT_TRUE(waitForStamps(6));
+    ASSERT_TRUE(waitForRefresh());
     ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 4));
     ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
     expectTimeAndWord(host.pictures(0, MAIN_STREAM_CHN, from).back(), start);
 }
 
+// The newest pictures are upright, while those of the other camera come as captured.
 TEST(TextColour, FollowsAPictureThatTheEncoderTurns)
 {
     board::chooseBoard(125);
     for (CPLD_HW_INFO::Sensor &sensor : board::hardware().sensors)
         sensor.rotation = 3;
-    TestHost host(keepPicture);
+    EncoderHost host(10);
     bringFont(host.para.fontAscLib);
-    ASSERT_EQ(host.start(), 0);
-    ASSERT_EQ(host.startCameras(), 0);
-    ASSERT_EQ(host.send(HOST_CMD_SET_JPEG_OSD, 0, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_JPEG_OSD, 0), 0);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_720X1280;
+    param.bps = 4'000'000;
+    ASSERT_EQ(host.configure(0, SUB_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 1, timeAndWord()), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 1), 0);
     time_t start = time(nullptr);
-    JPEG_SNAP_PARAM size = {};
-    size.width = 720;
-    size.height = 960;
-    size.quality = 90;
-    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, size), 0);
-    expectTimeAndWord(nextSnapshot(), start);
+    VENC_PRIV_PRM infrared = {VENC_PRIV_SOURCE, 0, 0, 0, 1};
+    ASSERT_EQ(host.send(HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, 0, infrared), 0);
+    ASSERT_TRUE(waitUntil(
+        [ref = LATEST_FRAME_REF()]() mutable { return FrameOut_drvGetFrame(0, &ref) == 0; }));
+    ASSERT_TRUE(waitForRefresh(1));
+    ASSERT_TRUE(host.waitForMoreFrames(0, SUB_STREAM_CHN, 4));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
+    expectTimeAndWord(host.pictures(0, SUB_STREAM_CHN).back(), start);
 }
 
 TEST(FaceText, StandsInSnapshotsButNotInPicturesForModels)
@@ -296,6 +308,73 @@ TEST(FaceText, StandsInSnapshotsButNotInPicturesForModels)
     TestFrame small(64, 64, {200, 128, 128});
     auto picture = code(small);
     EXPECT_NEAR(picture.luma[wordPlace.y * 64 / 576 * 64 + wordPlace.x * 64 / 704], 200, 6);
+}
+
+TEST(FaceText, ShowsAllLinesThatHaveRoomBesideEachOther)
+{
+    TestHost host(108);
+    bringFont(host.para.fontAscLib);
+    ASSERT_EQ(host.start(), 0);
+    constexpr Place places[] = {{32, 500}, {32, 100}, {400, 100}, {410, 104}, {32, 112}};
+    OSD_CHN_PARAM text = {};
+    for (u32 i = 0; i < std::size(places); i++)
+        text.lines[i] = lineOf(places[i], 0, {word, word + wordLength});
+    ASSERT_EQ(host.send(HOST_CMD_SET_FR_JPEG_OSD, 0, text), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_FR_JPEG_OSD, 0), 0);
+    ASSERT_EQ(Jpeg_drvExtraCreate(JPEG_DEV_FACE), 0);
+    TestFrame bright(704, 576, {200, 128, 128});
+    SAL_FRAME_BUF jpeg = {};
+    jpeg.quality = 95;
+    ASSERT_EQ(Jpeg_drvEncDev(JPEG_DEV_FACE, &bright.buf, &jpeg), 0);
+    auto picture = decodeJpeg({jpeg.virAddr[0], jpeg.bufLen});
+    for (u32 i : {0, 1, 2}) // the others would lie over them
+        EXPECT_EQ(readText(picture, places[i], 1, wordLength), word) << i;
+}
+
+TEST(StreamText, IsStampedAnewOnlyWhereItHasChanged)
+{
+    EncoderHost host(103, 10);
+    EXPECT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
+    EXPECT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), -1) << "without a font";
+    bringFont(host.para.fontAscLib);
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+    ASSERT_TRUE(waitForRefresh());
+    board::clearCalls();
+    ASSERT_TRUE(waitUntil([] { return board::callCount("hd_videoenc_set 18") >= 2; }));
+    for (const board::Call &call : board::calls("hd_videoenc_set")) { // parameter, path, record
+        EXPECT_EQ(call.word(), SOC_STAMP_PICTURE_PARAM);
+        EXPECT_EQ(call.word(8 + offsetof(SOC_STAMP_PICTURE, width)), 8 * timeLength) << "the time";
+    }
+}
+
+TEST(StreamText, ShowsTheTimeInAHostsPictureWithoutCamera)
+{
+    EncoderHost host(108, 10);
+    bringFont(host.para.fontAscLib);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_640X480;
+    param.bps = 4'000'000;
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+    board::setSignal(0, board::Signal::Lost);
+    constexpr u32 width = 640, height = 480;
+    std::vector<u8> bright(width * height * 3 / 2, 128);
+    std::fill_n(bright.begin(), width * height, 200);
+    VENC_USER_PIC picture = {1, 0, width, height, bright.data(), u32(bright.size())};
+    ASSERT_EQ(host.send(HOST_CMD_INSERT_USER_PIC, 0, picture), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_TRUE(waitForRefresh());
+    time_t start = time(nullptr);
+    ASSERT_TRUE(waitUntil([&] { return time(nullptr) > start + 1; }));
+    ASSERT_TRUE(waitForRefresh());
+    ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 4));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    expectTimeAndWord(host.pictures(0, MAIN_STREAM_CHN).back(), start + 1);
 }
 
 // --- Lines and their characters ----------------------------------------------------------------
@@ -463,6 +542,7 @@ TEST(Glyphs, LieWhereTheirCodesSay)
 TEST(TextCommands, ReachTheChannelsThatABoardHas)
 {
     TestHost host(129);
+    bringFont(host.para.fontAscLib);
     ASSERT_EQ(host.start(), 0);
     OSD_CHN_PARAM text = oneLine({'a'});
     EXPECT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0), -1) << "without record";

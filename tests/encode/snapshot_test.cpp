@@ -2,18 +2,24 @@
 #include <atomic>
 #include <filesystem>
 #include <ostream>
+#include <random>
 #include <string>
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
+#include "board/processing/control.h"
 #include "board/soc/memory.h"
+#include "board/soc/video_encoder.h"
 #include "dsp/capture.h"
 #include "dsp/system.h"
 #include "encode/jpeg_drv.h"
 #include "encode/jpeg_tsk.h"
 #include "tests/encode/encoder_host.h"
+#include "tests/support/log.h"
+#include "tests/support/shared_path.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/wait.h"
+#include "vproc/shared_channel.h"
 
 namespace {
 
@@ -117,6 +123,53 @@ TEST_P(Snapshots, ComeFromBothCamerasAtOnce)
 INSTANTIATE_TEST_SUITE_P(Boards, Snapshots,
                          testing::Values(SnapshotBoard{108, 25}, SnapshotBoard{131, 5}));
 
+// --- The camera's pictures ----------------------------------------------------------------------
+
+class SnapshotStart : public testing::TestWithParam<u32> {};
+// Its unit makes a picture ahead; the other one keeps the newest.
+INSTANTIATE_TEST_SUITE_P(Boards, SnapshotStart, testing::Values(104, 131));
+
+TEST_P(SnapshotStart, ShowsNothingFromBefore)
+{
+    EncoderHost host(GetParam(), 2, keepPicture);
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, ofSize(640, 480)), 0);
+    nextSnapshot();
+    ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_CD), 0); // it stays open meanwhile
+    ASSERT_TRUE(waitUntil([] { return board::makePictureAhead(*sharedPath()); }));
+    for (u32 i = 0; i < 2; i++) {
+        u32 start = hd_gettime_ms();
+        ASSERT_EQ(host.send(HOST_CMD_JPEG_START), 0);
+        EXPECT_GE(nextSnapshot().time, start);
+    }
+}
+
+TEST(SnapshotChannel, IsTakenUntilTheLastPicture)
+{
+    EncoderHost host(104, 25, keepPicture);
+    JPEG_SNAP_PARAM one = ofSize(320, 240), endless = one;
+    endless.mode = JPEG_MODE_BURST;
+    endless.burstCount = 1000;
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, one), 0);
+    nextSnapshot();
+    EXPECT_FALSE(sharedPath());
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, endless), 0);
+    nextSnapshot();
+    nextSnapshot();
+    EXPECT_TRUE(sharedPath());
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_STOP), 0);
+    EXPECT_FALSE(sharedPath());
+
+    std::vector<DUP_CHAN_HANDLE *> taken(1);
+    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_MD, DUP_OPS_FLAG_QUE, DUP_CHN_PHYSICAL_PATH};
+    while (DUP_askCreateChan(0, &taken.back(), &ask) == 0)
+        taken.emplace_back();
+    EXPECT_EQ(host.send(HOST_CMD_JPEG_START, 0, one), -1);
+    ASSERT_EQ(DUP_askDeleteChan(taken[0]), 0);
+    host.takeEvents(STREAM_ELEMENT_JPEG_PIC);
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, one), 0);
+    EXPECT_EQ(nextSnapshot().picture.width, 320U);
+}
+
 // --- Turned sensors ----------------------------------------------------------------------------
 
 class TurnedSnapshot : public testing::TestWithParam<u32> {};
@@ -143,8 +196,8 @@ TEST_P(TurnedSnapshot, IsUprightAndHasTheSizeThatTheHostWants)
     EXPECT_EQ(size.height, 640U);
 }
 
-// The encoder turns only the second one's pictures.
-INSTANTIATE_TEST_SUITE_P(Sensors, TurnedSnapshot, testing::Values(1, 3));
+// The encoder turns only those that stand on their head.
+INSTANTIATE_TEST_SUITE_P(Sensors, TurnedSnapshot, testing::Values(1, 2, 3));
 
 // --- Hosts that give commands in an event ------------------------------------------------------
 
@@ -234,6 +287,31 @@ TEST(SnapshotFailure, EndsWithTheCallThatHasFailed)
         ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, param), 0);
         EXPECT_EQ(nextSnapshot().picture.width, width);
     }
+}
+
+TEST(SnapshotFailure, OfAPictureThatIsTooLargeLowersItsQuality)
+{
+    EncoderHost host(108, 25, keepPicture);
+    constexpr u32 width = 1920, height = 1080;
+    std::vector<u8> night(width * height * 3 / 2);
+    std::minstd_rand random;
+    std::ranges::generate(night, [&] { return random() >> 8; });
+    board::setScenePicture(std::move(night), width, height);
+    JPEG_SNAP_PARAM param = ofSize(width, height);
+    param.quality = 95;
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, param), 0);
+    EXPECT_EQ(nextSnapshot().picture.width, width);
+    EXPECT_GT(test::logged("Jpeg_drvEncOnePic err"), 0U);
+
+    board::setScenePicture({}, 0, 0);
+    board::clearCalls();
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START), 0);
+    nextSnapshot();
+    auto settings = board::calls("hd_videoenc_set"); // parameter, path, record
+    auto codec = std::ranges::find(settings, HD_VIDEOENC_PARAM_OUT_ENC_PARAM,
+                                   [](const board::Call &call) { return call.word(); });
+    ASSERT_NE(codec, settings.end());
+    EXPECT_EQ(codec->word(8 + offsetof(SOC_ENCODER_CODEC, quality)), 95U) << "the host's again";
 }
 
 // --- Commands ----------------------------------------------------------------------------------

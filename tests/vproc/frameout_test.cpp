@@ -101,7 +101,7 @@ TEST(FrameOut, OtherBoardsHaveNone)
 struct WindowCase {
     const char *name;
     u32 boardType;
-    bool isTurned;
+    u8 rotation; // of the sensor
     CAPT_CROP_PRM rightHalf;
 };
 
@@ -116,7 +116,7 @@ class FrameOutWindow : public testing::TestWithParam<WindowCase> {};
 TEST_P(FrameOutWindow, FollowsTheHost)
 {
     board::chooseBoard(GetParam().boardType);
-    board::hardware().sensors[0].rotation = GetParam().isTurned;
+    board::hardware().sensors[0].rotation = GetParam().rotation;
     TestHost host;
     ASSERT_EQ(host.start(), 0);
     board::setSquareMoving(false);
@@ -136,9 +136,10 @@ TEST_P(FrameOutWindow, FollowsTheHost)
 }
 
 constexpr WindowCase windowCases[] = {
-    {"OfTheCamera", 121, false, {1, 0, 960, 200, 960, 540}},
-    {"OfATurnedCamera", 121, true, {1, 0, 540, 0, 540, 960}},
-    {"OfItsOwnChannel", 131, false, {1, 0, 960, 200, 960, 540}},
+    {"OfTheCamera", 121, 0, {1, 0, 960, 200, 960, 540}},
+    {"OfATurnedCamera", 121, 1, {1, 0, 540, 0, 540, 960}},
+    {"OfACameraTurnedTheOtherWay", 121, 3, {1, 0, 540, 0, 540, 960}},
+    {"OfItsOwnChannel", 131, 0, {1, 0, 960, 200, 960, 540}},
 };
 
 INSTANTIATE_TEST_SUITE_P(Boards, FrameOutWindow, testing::ValuesIn(windowCases),

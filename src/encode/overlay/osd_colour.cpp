@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "capture/capt_geometry.h"
 #include "encode/overlay/osd_layout.h"
 #include "encode/snapshot/jpeg_chn.h"
 #include "encode/venc_drv.h"
@@ -18,34 +19,10 @@ namespace {
 constexpr u32 white = 0xFFFF;
 constexpr u32 black = 0xF000;
 constexpr u32 firstBright = 129; // luma
-constexpr u32 firstSnapshotChan = 3;
 
-struct Area {
-    u32 x;
-    u32 y;
-    u32 width;
-    u32 height;
-};
-
-/** Where an area lay before its picture was turned; the size is that of the turned picture. */
-Area turnBack(const Area &area, u32 width, u32 height, u32 turn)
+SAL_CROP scale(const SAL_CROP &area, u32 fromWidth, u32 fromHeight, u32 width, u32 height)
 {
-    u32 fromRight = width - area.x - area.width;
-    u32 fromBottom = height - area.y - area.height;
-    switch (turn) {
-    case 1:
-        return {area.y, fromRight, area.height, area.width};
-    case 2:
-        return {fromRight, fromBottom, area.width, area.height};
-    case 3:
-        return {fromBottom, area.x, area.height, area.width};
-    }
-    return area;
-}
-
-Area scale(const Area &area, u32 fromWidth, u32 fromHeight, u32 width, u32 height)
-{
-    return {area.x * width / fromWidth, area.y * height / fromHeight,
+    return {area.left * width / fromWidth, area.top * height / fromHeight,
             area.width * width / fromWidth, area.height * height / fromHeight};
 }
 
@@ -57,36 +34,40 @@ bool findView(u32 osdChan, const VENC_CHN *stream, const SAL_FRAME_BUF &frame, V
     view = {frame.width,
             frame.height,
             {0, 0, 0, frame.width, frame.height},
-            stream ? 0 : dsp::snapshotTurn(osdChan - firstSnapshotChan)};
+            stream ? 0 : dsp::snapshotTurn(osdChan - OSD_FIRST_SNAPSHOT)};
     return true;
 }
 
 /** Where an area of the picture with the text, which has this size, lies in the frame. */
-Area findInFrame(Area area, u32 width, u32 height, VENC_VIEW view, const SAL_FRAME_BUF &frame)
+SAL_CROP findInFrame(SAL_CROP area, u32 width, u32 height, VENC_VIEW view,
+                     const SAL_FRAME_BUF &frame)
 {
-    area = turnBack(area, width, height, view.turn);
+    area = dsp::turnWindow(area, {width, height}, 4 - view.turn);
     if (view.turn & 1)
         std::swap(width, height);
     area = scale(area, width, height, view.part.width, view.part.height);
-    area.x += view.part.x;
-    area.y += view.part.y;
+    area.left += view.part.x;
+    area.top += view.part.y;
     // The stream's source may lie on its side while the frame is upright.
     bool isWide = view.width > view.height;
-    if (isWide != (frame.width > frame.height)) {
-        area = turnBack(area, view.width, view.height, isWide ? 3 : 1);
+    if (VIDEO_MATRIX_INFO source;
+        isWide != (frame.width > frame.height) && dsp::readSource(source)) {
+        area = dsp::turnWindow(area, {view.width, view.height},
+                               isWide ? source.rotation : 4 - source.rotation);
         std::swap(view.width, view.height);
     }
     return scale(area, view.width, view.height, frame.width, frame.height);
 }
 
-u32 meanLuma(const SAL_FRAME_BUF &frame, const Area &area)
+u32 meanLuma(const SAL_FRAME_BUF &frame, const SAL_CROP &area)
 {
-    u32 sum = 0;
-    for (u32 y = area.y; y < area.y + area.height; y++) {
-        const u8 *row = frame.virAddr[0] + y * frame.stride[0] + area.x;
+    constexpr u32 rowStep = 4; // enough to tell dark from bright
+    u32 sum = 0, rows = 0;
+    for (u32 y = area.top; y < area.top + area.height; y += rowStep, rows++) {
+        const u8 *row = frame.virAddr[0] + y * frame.stride[0] + area.left;
         sum = std::accumulate(row, row + area.width, sum);
     }
-    return sum / area.width / area.height;
+    return sum / area.width / rows;
 }
 
 } // namespace
@@ -94,8 +75,8 @@ u32 meanLuma(const SAL_FRAME_BUF &frame, const Area &area)
 i32 OSD_drvGetSrcRes(u32 osdChan, JPEG_SIZE *size)
 {
     *size = {};
-    if (osdChan >= firstSnapshotChan) {
-        Jpeg_drvGetPrm(osdChan - firstSnapshotChan, size);
+    if (osdChan >= OSD_FIRST_SNAPSHOT) {
+        Jpeg_drvGetPrm(osdChan - OSD_FIRST_SNAPSHOT, size);
     } else {
         VENC_CHN_PRM prm = {};
         Venc_drvGetPrm(0, osdChan, &prm);
@@ -116,7 +97,7 @@ i32 RefreshCharColor(u32 osdChan, const SAL_FRAME_BUF *frame, OSD_LINE_INFO *lin
     }
     Osd_drvCharLocationUpdate(osdChan, line, size.width, size.height);
     const VENC_CHN *stream = nullptr;
-    if (osdChan < firstSnapshotChan && !(stream = dsp::findVencChannel(0, osdChan)))
+    if (osdChan < OSD_FIRST_SNAPSHOT && !(stream = dsp::findVencChannel(0, osdChan)))
         return -1;
     dsp::MutexGuard guard(gstVencDrvCtrl.tableLock);
     if (stream && stream->DataRecvMode == VENC_MODE_INSERT_YUV)
@@ -127,12 +108,15 @@ i32 RefreshCharColor(u32 osdChan, const SAL_FRAME_BUF *frame, OSD_LINE_INFO *lin
     if (!findView(osdChan, stream, *frame, view))
         return -1;
     for (OSD_CHAR_INFO &character : std::span(line->chars, line->shownCount)) {
-        Area area = findInFrame({character.x, line->y, character.width, character.height},
-                                size.width, size.height, view, *frame);
-        bool isInside = area.x < frame->width && area.width <= frame->width - area.x &&
-                        area.y < frame->height && area.height <= frame->height - area.y;
-        if (isInside && area.width && area.height)
-            character.colour = meanLuma(*frame, area) < firstBright ? white : black;
+        SAL_CROP area = findInFrame({character.x, line->y, character.width, character.height},
+                                    size.width, size.height, view, *frame);
+        bool isInside = area.left < frame->width && area.width <= frame->width - area.left &&
+                        area.top < frame->height && area.height <= frame->height - area.top;
+        if (!isInside || !area.width || !area.height)
+            continue;
+        u32 colour = meanLuma(*frame, area) < firstBright ? white : black;
+        character.isChanged |= colour != character.colour;
+        character.colour = colour;
     }
     return 0;
 }

@@ -8,7 +8,6 @@
 #include "encode/osd_drv.h"
 #include "encode/overlay/osd_font.h"
 #include "platform/worker.h"
-#include "vproc/dup_chan.h"
 
 struct OSD_CHAR_INFO {
     u32 code;  // 0 in a field of date and time that has not been filled yet
@@ -18,7 +17,8 @@ struct OSD_CHAR_INFO {
     u32 x;         // in the picture, as all that follows
     u32 width;
     u32 height;
-    u32 colour; // ARGB4444
+    u32 colour;     // ARGB4444
+    bool isChanged; // since the encoder got its picture
 };
 
 struct OSD_LINE_INFO {
@@ -47,10 +47,6 @@ struct OSD_CHN_INFO {
 struct OSD_CTRL {
     std::atomic<u32> isInited; // on boards that have text
     std::atomic<u32> startedMask;
-
-    /** Of the out channel. Taken before the other lock: a wait for a picture can last a second. */
-    std::mutex dupLock;
-    DUP_CHAN_HANDLE *dupHandle; // while a channel is started
 
     std::mutex lock;        // of all below
     OSD_CHN_INFO *channels; // NULL until the host's first command

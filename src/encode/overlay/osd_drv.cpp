@@ -6,7 +6,6 @@
 #include <span>
 #include <utility>
 
-#include "capture/capt_geometry.h"
 #include "encode/osd_tsk.h"
 #include "encode/overlay/osd_hal.h"
 #include "encode/overlay/osd_layout.h"
@@ -15,6 +14,7 @@
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
+#include "vproc/shared_channel.h"
 
 LOG_SOURCE("DSP_VDEC", "osd_drv");
 
@@ -24,6 +24,7 @@ namespace {
 
 constexpr u32 spaceWidth = 8;
 constexpr u32 defaultColour = 0xF000; // black
+constexpr u32 streamMask = (1 << OSD_FIRST_SNAPSHOT) - 1;
 
 // --- Creation ----------------------------------------------------------------------------------
 
@@ -149,52 +150,6 @@ private:
     u32 x_;
 };
 
-// --- The channel of the frame distribution -----------------------------------------------------
-
-i32 OSD_drvDupChnCreate()
-{
-    VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source))
-        return -1;
-    // Boards that bind capture to processing deliver upright pictures.
-    DUP_OUT_ATTR attr = {source.captWidth, source.captHeight, 1, 1, 0, 9, 0};
-    if (BoardTypeParse_IsBindVprc() == 1) {
-        attr.width = source.width;
-        attr.height = source.height;
-    }
-    if (!osdCtrl.dupHandle) {
-        DUP_ASK_PRM ask = {SYSTEM_MOD_ID_OSD, DUP_OPS_FLAG_QUE, DUP_CHN_PHYSICAL_PATH};
-        DUP_CHAN_HANDLE *handle = nullptr;
-        if (DUP_askCreateChan(0, &handle, &ask) != 0) {
-            LOG_ERROR("Eif Create Chn Failed !!!");
-            return -1;
-        }
-        DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN, &attr};
-        if (DUP_askChanSetParam(handle, &command) != 0) {
-            LOG_ERROR("Eif Ask Chn Set Prm Failed !!!");
-            DUP_askDeleteChan(handle);
-            return -1;
-        }
-        osdCtrl.dupHandle = handle;
-    }
-    LOG_INFO("set dup param: rotate(%d)-w(%d)-h(%d)", attr.dir, attr.width, attr.height);
-    return 0;
-}
-
-i32 OSD_drvDupChnDelete()
-{
-    if (!osdCtrl.dupHandle) {
-        LOG_ERROR("need created first.");
-        return -1;
-    }
-    if (DUP_askDeleteChan(osdCtrl.dupHandle) != 0) {
-        LOG_ERROR("Eif Delete Chn Failed !!!");
-        return -1;
-    }
-    osdCtrl.dupHandle = nullptr;
-    return 0;
-}
-
 } // namespace
 
 i32 InitOsd()
@@ -273,15 +228,18 @@ i32 Osd_drvParamSet(u32 osdChan, u32, const OSD_CHN_PARAM *param)
 
 i32 Osd_drvStart(u32 osdChan)
 {
-    std::scoped_lock guard(osdCtrl.dupLock, osdCtrl.lock);
+    std::lock_guard guard(osdCtrl.lock);
     if (!osdCtrl.channels[osdChan].isReady) {
         LOG_ERROR("chan:%d not ready", osdChan);
         return -1;
     }
-    if (OSD_drvDupChnCreate() != 0) {
-        LOG_ERROR("OSD_drvDupChnCreate failed.");
+    if (!dsp::hasGlyphs(osdCtrl.fonts)) {
+        LOG_ERROR("chan:%d has no font", osdChan);
         return -1;
     }
+    bool needsChannel = osdChan < OSD_FIRST_SNAPSHOT && BoardTypeParse_useFrameOut() != 0;
+    if (needsChannel && dsp::openSharedChannel(0, SYSTEM_MOD_ID_OSD) != 0)
+        return -1;
     osdCtrl.startedMask |= 1 << osdChan;
     osdCtrl.thread.wake();
     return 0;
@@ -289,14 +247,16 @@ i32 Osd_drvStart(u32 osdChan)
 
 i32 Osd_drvStop(u32 osdChan)
 {
-    std::scoped_lock guard(osdCtrl.dupLock, osdCtrl.lock);
+    std::lock_guard guard(osdCtrl.lock);
+    if (osdCtrl.startedMask == 0) {
+        LOG_ERROR("need created first.");
+        return -1;
+    }
     osdCtrl.startedMask &= ~(1 << osdChan);
     for (u32 line = 0; line < OSD_LINE_MAX; line++)
         OSD_halRgnStop(osdChan, line);
-    if (osdCtrl.startedMask == 0 && OSD_drvDupChnDelete() != 0) {
-        LOG_ERROR("OSD_drvDupChnDelete failed.");
-        return -1;
-    }
+    if (!(osdCtrl.startedMask & streamMask))
+        dsp::leaveSharedChannel(0, SYSTEM_MOD_ID_OSD);
     return 0;
 }
 

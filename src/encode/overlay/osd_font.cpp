@@ -61,6 +61,15 @@ OSD_FONTS dsp::hostFonts()
             nullptr,         0};
 }
 
+bool dsp::hasGlyphs(const OSD_FONTS &fonts)
+{
+    auto isDrawn = [](const u8 *font, u32 length) {
+        return font && std::any_of(font, font + length, [](u8 row) { return row != 0; });
+    };
+    return isDrawn(fonts.ascii, fonts.asciiLength) || isDrawn(fonts.hzk, fonts.hzkLength) ||
+           isDrawn(fonts.gbk, fonts.gbkLength);
+}
+
 const u8 *dsp::findGlyph(const OSD_FONTS &fonts, u32 code)
 {
     if (GET_CHAR_TYPE(code) == OSD_CHAR_ASCII)

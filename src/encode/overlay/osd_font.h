@@ -57,6 +57,9 @@ namespace dsp {
 /** Those that the host has put into the parameter block. */
 OSD_FONTS hostFonts();
 
+/** Whether there is anything to draw: a host may have brought no font. */
+bool hasGlyphs(const OSD_FONTS &fonts);
+
 /** The glyph of an ASCII or Chinese code; nullptr when the fonts have none. */
 const u8 *findGlyph(const OSD_FONTS &fonts, u32 code);
 

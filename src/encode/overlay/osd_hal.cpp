@@ -146,6 +146,12 @@ i32 OSD_halCheckRgnState(u32 chan, u32 line, u32 type)
     return region && region->isCreated && region->type == type ? 0 : -1;
 }
 
+bool dsp::isRegionShown(u32 chan, u32 line)
+{
+    const OSD_HAL_RGN *region = findRegion(chan, line);
+    return region && region->isStarted;
+}
+
 i32 OSD_halLocateAdjust(u32 chan, u32 line, u32, u32 x, u32 y, u32 width, u32 height,
                         const u16 *picture)
 {

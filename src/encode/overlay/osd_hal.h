@@ -27,3 +27,10 @@ i32 OSD_halUpdateBmpToRgn(u32 chan, u32 line, const u16 *picture, u32 width, u32
 i32 OSD_halGetRefImg(SAL_FRAME_BUF *frame);
 i32 OSD_halReleaseRefImg(SAL_FRAME_BUF *frame);
 }
+
+namespace dsp {
+
+/** Whether the encoder stamps a line's last picture. */
+bool isRegionShown(u32 chan, u32 line);
+
+} // namespace dsp

@@ -15,7 +15,6 @@ namespace {
 constexpr u32 gridWidth = 704;
 constexpr u32 gridHeight = 576;
 constexpr u32 ntscGridHeight = 480;
-constexpr u32 freshColour = 0xFF0F; // until the picture behind the character is known
 
 constexpr OSD_SCALER<u16> drawFuncs[] = {DrawCharH1V1, DrawCharH2V2, DrawCharH3V3, DrawCharH4V4};
 
@@ -69,7 +68,7 @@ void Osd_drvCharLocationUpdate(u32, OSD_LINE_INFO *line, u32 width, u32 height)
         character.x = line->x + offset;
         character.width = charWidth;
         character.height = charHeight;
-        character.colour = freshColour;
+        character.isChanged = true;
         if (const u8 *glyph = dsp::findGlyph(osdCtrl.fonts, character.code))
             character.glyph = glyph; // the host may have brought other fonts
         line->width = offset + charWidth;
@@ -86,7 +85,7 @@ i32 DrawCharToBmp(u32 count, const OSD_CHAR_INFO *chars, u32 pitch, OSD_SCALER<u
         return -1;
     }
     for (const OSD_CHAR_INFO &character : std::span(chars, count))
-        if (character.glyph)
+        if (character.isChanged && character.glyph)
             drawFunc(character.glyph, bitmap + (character.x - chars->x), character.width,
                      character.height, pitch, character.colour);
     return 0;

@@ -12,7 +12,7 @@ void Osd_drvCharLocationUpdate(u32 osdChan, OSD_LINE_INFO *line, u32 width, u32 
 /** Chooses how large a line's glyphs become, by the picture's size and the font size. */
 void GetDrawFuncType(OSD_LINE_INFO *line, u32 width, u32 height, u32 *hscale, u32 *vscale);
 
-/** Draws with the characters' own colours; `pitch` is in pixels. */
+/** Draws the changed characters with their own colours; `pitch` is in pixels. */
 i32 DrawCharToBmp(u32 count, const OSD_CHAR_INFO *chars, u32 pitch, OSD_SCALER<u16> drawFunc,
                   u16 *bitmap);
 

@@ -1,6 +1,9 @@
 // The way of a line from its characters to the encoder's stamp.
 #include "encode/overlay/osd_refresh.h"
 
+#include <algorithm>
+#include <span>
+
 #include "encode/overlay/osd_colour.h"
 #include "encode/overlay/osd_hal.h"
 #include "encode/overlay/osd_layout.h"
@@ -9,13 +12,13 @@
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "vproc/frameout_drv.h"
+#include "vproc/shared_channel.h"
 
 LOG_SOURCE("DSP_VDEC", "osd_drv");
 
 namespace {
 
 constexpr u32 refreshMs = 300;
-constexpr u32 firstSnapshotChan = 3;
 
 // --- Regions -----------------------------------------------------------------------------------
 
@@ -64,11 +67,11 @@ i32 OSD_drvAttachBmp(u32 osdChan, u32 index, const OSD_LINE_INFO &line)
 
 // --- Channels ----------------------------------------------------------------------------------
 
-/** A frame's luma, mapped while the colours are chosen. */
+/** A frame's luma, mapped while the colours are chosen. An empty frame has none. */
 class ReferencePicture {
 public:
     explicit ReferencePicture(const SAL_FRAME_BUF &frame)
-        : frame_(frame), isOwnMapping_(!frame.virAddr[0])
+        : frame_(frame), isOwnMapping_(frame.phyAddr[0] && !frame.virAddr[0])
     {
         if (isOwnMapping_ && OSD_halGetRefImg(&frame_) != 0)
             LOG_ERROR("OSD_halGetRefImg err !!!");
@@ -93,30 +96,53 @@ bool isStarted(u32 osdChan)
     return osdCtrl.startedMask & 1 << osdChan;
 }
 
+bool overlap(const OSD_LINE_INFO &a, const OSD_LINE_INFO &b)
+{
+    return a.x < b.x + b.width && b.x < a.x + a.width && a.y < b.y + b.height &&
+           b.y < a.y + a.height;
+}
+
+/** Whether a snapshot has room for a line beside those that are drawn already. */
+bool hasRoom(const OSD_LINE_INFO *lines, u32 index, u32 drawnMask)
+{
+    for (u32 i = 0; i < index; i++)
+        if (drawnMask & 1 << i && overlap(lines[i], lines[index])) {
+            LOG_WARN("idx :%d overlap !!!, last y:%d  h:%d,cur y:%d  ", index, lines[i].y,
+                     lines[i].height, lines[index].y);
+            return false;
+        }
+    return true;
+}
+
+/** Gives the encoder a line's picture, unless it has the same already. */
+void stamp(u32 osdChan, u32 index, OSD_LINE_INFO &line)
+{
+    std::span characters(line.chars, line.shownCount);
+    if (dsp::isRegionShown(osdChan, index) &&
+        std::ranges::none_of(characters, &OSD_CHAR_INFO::isChanged))
+        return;
+    DrawCharToBmp(line.shownCount, line.chars, line.width, line.drawFunc, line.bitmap);
+    if (OSD_drvAttachBmp(osdChan, index, line) == 0)
+        for (OSD_CHAR_INFO &character : characters)
+            character.isChanged = false;
+}
+
 /** A line without room in this picture must not show what it had for another one. */
 void refreshChannel(u32 osdChan, const SAL_FRAME_BUF *frame)
 {
-    bool isSnapshot = osdChan >= firstSnapshotChan;
-    u32 lastY = 0, lastHeight = 0;
+    bool isSnapshot = osdChan >= OSD_FIRST_SNAPSHOT;
+    OSD_LINE_INFO *lines = osdCtrl.channels[osdChan].lines;
+    u32 drawnMask = 0;
     RefreshCharFont(osdChan);
     for (u32 i = 0; i < OSD_LINE_MAX; i++) {
-        OSD_LINE_INFO &line = osdCtrl.channels[osdChan].lines[i];
-        if (line.charCount == 0 || RefreshCharColor(osdChan, frame, &line) != 0)
+        if (lines[i].charCount == 0 || RefreshCharColor(osdChan, frame, &lines[i]) != 0)
             continue;
-        bool hasRoom = line.shownCount > 0;
-        if (hasRoom && isSnapshot && line.y < lastY + lastHeight) {
-            LOG_WARN("idx :%d overlap !!!, last y:%d  h:%d,cur y:%d  ", i, lastY, lastHeight,
-                     line.y);
-            hasRoom = false;
-        }
-        if (!hasRoom) {
+        if (lines[i].shownCount == 0 || (isSnapshot && !hasRoom(lines, i, drawnMask))) {
             OSD_halRgnStop(osdChan, i);
             continue;
         }
-        DrawCharToBmp(line.shownCount, line.chars, line.width, line.drawFunc, line.bitmap);
-        OSD_drvAttachBmp(osdChan, i, line);
-        lastY = line.y;
-        lastHeight = line.height;
+        stamp(osdChan, i, lines[i]);
+        drawnMask |= 1 << i;
     }
 }
 
@@ -130,22 +156,21 @@ bool isShown(u32 chan)
 void refreshStreams(const SAL_FRAME_BUF &frame)
 {
     ReferencePicture picture(frame);
-    for (u32 chan = 0; chan < firstSnapshotChan; chan++)
+    for (u32 chan = 0; chan < OSD_FIRST_SNAPSHOT; chan++)
         if (isShown(chan))
             refreshChannel(chan, picture.get());
 }
 
-/** From the camera's newest picture, which can be had at once. */
-void refreshFromLatest()
+// Without a picture of the camera the clock goes on all the same: the host's may be shown.
+
+/** With the camera's newest picture, which can be had at once. */
+void refreshWithLatest()
 {
     std::lock_guard guard(osdCtrl.lock);
     LATEST_FRAME_REF ref;
     if (i32 result = FrameOut_drvGetFrame(0, &ref)) {
-        LOG_ERROR("get osd ref frame error %d", result);
-        return;
-    }
-    if (!ref.frame) {
-        LOG_ERROR("stDataInfo.pstFrameBuf is NULL !!!");
+        LOG_DEBUG("get osd ref frame error %d", result);
+        refreshStreams({});
         return;
     }
     refreshStreams(*ref.frame);
@@ -153,23 +178,12 @@ void refreshFromLatest()
         LOG_ERROR("put osd ref frame error %d", result);
 }
 
-/** From the next picture of the frame distribution. */
-void refreshFromNext()
+/** With the next picture of the camera's shared channel. */
+void refreshWithNext()
 {
-    std::lock_guard dupGuard(osdCtrl.dupLock);
-    if (!osdCtrl.dupHandle)
-        return;
-    SAL_FRAME_BUF frame = {};
-    if (DUP_askChanGetFrame(osdCtrl.dupHandle, &frame) != 0) {
-        LOG_ERROR("DUP_askChanGetFrame failed.");
-        return;
-    }
-    {
-        std::lock_guard guard(osdCtrl.lock);
-        refreshStreams(frame);
-    }
-    if (DUP_askChanPutFrame(osdCtrl.dupHandle, &frame) != 0)
-        LOG_ERROR("DUP_askChanPutFrame failed.");
+    const dsp::SharedPicture next(0); // it waits, and commands need the lock
+    std::lock_guard guard(osdCtrl.lock);
+    refreshStreams(next.isThere() ? next.frame() : SAL_FRAME_BUF{});
 }
 
 } // namespace
@@ -180,8 +194,8 @@ i32 OSD_drvEncParamRegister(u32 osdChan, u32 *path, u32 *port)
         LOG_ERROR("chan %d is out of range ", osdChan);
         return -1;
     }
-    if (osdChan >= firstSnapshotChan) {
-        if (Jpeg_drvGetVencInport(osdChan - firstSnapshotChan, port) != 0) {
+    if (osdChan >= OSD_FIRST_SNAPSHOT) {
+        if (Jpeg_drvGetVencInport(osdChan - OSD_FIRST_SNAPSHOT, port) != 0) {
             LOG_ERROR("JpegHal_drvGetChan error !!!");
             return -1;
         }
@@ -207,16 +221,16 @@ void *TskVideoOsdRefresh(void *)
         if (!isShown(0) && !isShown(1) && !isShown(2))
             continue;
         if (BoardTypeParse_useFrameOut() == 0)
-            refreshFromLatest();
+            refreshWithLatest();
         else
-            refreshFromNext();
+            refreshWithNext();
     }
     return nullptr;
 }
 
 i32 JpegOsdRefresh(u32 dev, const SAL_FRAME_BUF *frame)
 {
-    u32 chan = firstSnapshotChan + dev;
+    u32 chan = OSD_FIRST_SNAPSHOT + dev;
     if (chan >= OSD_CHN_MAX || !isStarted(chan))
         return -1;
     SAL_FRAME_BUF picture = *frame;

@@ -43,8 +43,10 @@ void UpdateTagChar(const OSD_TAG_PARAM *tag, const u32 *codes, u32 chan)
         return;
     for (u32 i = 0; i < tag->charCount; i++) {
         OSD_CHAR_INFO &character = tag->chars[chan][i];
+        const u8 *glyph = dsp::findGlyph(osdCtrl.fonts, codes[i]);
+        character.isChanged |= glyph != character.glyph;
         character.code = codes[i];
-        character.glyph = dsp::findGlyph(osdCtrl.fonts, codes[i]);
+        character.glyph = glyph;
     }
 }
 

@@ -12,6 +12,7 @@
 #include "encode/snapshot/jpeg_hal.h"
 #include "platform/file.h"
 #include "platform/log.h"
+#include "system/capabilities.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "jpeg_drv");
 
@@ -89,8 +90,11 @@ void saveJpeg(const u8 *jpeg, u32 length)
 u32 dsp::snapshotTurn(u32 dev)
 {
     VIDEO_MATRIX_INFO source;
-    bool isTurned = dev < JPEG_DEV_FACE && readSource(source);
-    return isTurned && source.rotation != 1 ? source.rotation : 0; // frame distribution turns by 1
+    if (dev >= JPEG_DEV_FACE || !readSource(source))
+        return 0;
+    // Some boards have turned a camera that lies on its side before.
+    bool isUpright = BoardTypeParse_useFrameOut() == 0 || BoardTypeParse_IsBindVprc() == 1;
+    return isTurnedUpright(source) && isUpright ? 0 : source.rotation;
 }
 
 i32 Jpeg_drvCreateChan(JPEG_DEV_INFO *device)

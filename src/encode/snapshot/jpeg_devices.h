@@ -25,8 +25,6 @@ struct JPEG_DEV_INFO {
     std::mutex lock;     // of all below; not held while the host answers an event
     JPEG_CHN_INFO *chan; // NULL before the first use
     u8 *buffer;          // the host's bytes, then the JPEG
-    DUP_CHAN_HANDLE *dupHandle;
-    u64 lastFrame; // the number of the camera's picture that was taken last
 
     // What the host wants.
     u32 isPrmSet;
@@ -39,7 +37,9 @@ struct JPEG_DEV_INFO {
     u32 takenCount; // in the current burst
     u32 infoLength;
     u8 info[JPEG_INFO_MAX];
-    u32 isWanted; // a start waits for its picture, or a burst goes on
+    u32 codedQuality;       // lower after pictures that were too large, until the next start
+    u32 isWanted;           // a start waits for its picture, or a burst goes on
+    std::atomic<u64> since; // the picture that is wanted is not older (hd_gettime_us)
 
     dsp::Worker thread;
     std::mutex sending; // held while the host answers an event

@@ -3,15 +3,16 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "encode/snapshot/jpeg_chn.h"
 #include "encode/snapshot/jpeg_frame.h"
 #include "encode/snapshot/jpeg_hal.h"
-#include "platform/clock.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/callback.h"
+#include "system/capabilities.h"
 #include "system/init_para.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "jpeg_drv");
@@ -25,6 +26,8 @@ constexpr u32 shortestPauseMs = 10;
 constexpr u32 shortestIntervalMs = 100;
 constexpr u32 longestIntervalMs = 24 * 3600 * 1000;
 constexpr u32 highestQuality = 95;
+constexpr u32 lowestQuality = 10; // of a picture that was too large
+constexpr u32 qualityStep = 10;
 
 JPEG_DEV_INFO *findDevice(u32 dev)
 {
@@ -75,45 +78,72 @@ i32 Jpeg_drvCreate(JPEG_DEV_INFO &device)
 
 // --- The thread --------------------------------------------------------------------------------
 
-/** Puts the host's bytes and the newest picture into the device's buffer. */
-i32 Jpeg_drvCaptureOnce(JPEG_DEV_INFO &device, u32 &size)
+/** The caller holds the device's lock. */
+void setWanted(JPEG_DEV_INFO &device, bool isWanted)
 {
-    std::unique_lock frameLock(gstJpegDrvCtrl.frameLock, std::defer_lock);
-    i32 result = Jpeg_drvDupGetFrame(&device, frameLock);
+    device.isWanted = isWanted;
+    if (isWanted)
+        return;
+    device.since = 0;
+    dsp::leaveSharedChannel(device.dev, SYSTEM_MOD_ID_JPEG);
+}
+
+/** Puts the host's bytes and a picture into the device's buffer. */
+i32 Jpeg_drvCaptureOnce(JPEG_DEV_INFO &device, std::optional<dsp::SharedPicture> &next, u32 &size)
+{
+    std::lock_guard frameGuard(gstJpegDrvCtrl.frameLock);
+    i32 result = Jpeg_drvDupGetFrame(&device, next ? &*next : nullptr);
+    next.reset(); // the camera has few to lend
     if (result < 0)
         LOG_ERROR("Jpeg_drvDupGetFrame err. status %d", result);
     if (result != 0)
         return result;
 
     std::copy_n(device.info, device.infoLength, device.buffer);
-    gstJpegDrvCtrl.frame.quality = device.quality;
+    gstJpegDrvCtrl.frame.quality = device.codedQuality;
     u32 length = bufferSize - device.infoLength;
     if (Jpeg_drvEncOnePic(&device, &gstJpegDrvCtrl.frame, device.buffer + device.infoLength,
                           &length) != 0) {
         LOG_ERROR("Jpeg_drvEncOnePic err");
+        if (device.codedQuality > lowestQuality) // the picture may have been too large
+            device.codedQuality -= std::min(device.codedQuality - lowestQuality, qualityStep);
         return -1;
     }
     size = device.infoLength + length;
     return 0;
 }
 
+/** The longer a picture has been awaited, the longer the pause until the next try. */
+u32 pauseUntilRetry(const JPEG_DEV_INFO &device, bool hasFailed)
+{
+    i64 waitedMs = i64(hd_gettime_us() - device.since) / 1000;
+    return hasFailed ? std::clamp<i64>(waitedMs, 100, 2000)
+                     : std::clamp<i64>(waitedMs / 8, 10, 100);
+}
+
 /** Takes a picture if one is wanted, and answers the pause until the next one. */
 u32 takePicture(JPEG_DEV_INFO &device)
 {
+    u64 begin = hd_gettime_us();
+    std::optional<dsp::SharedPicture> next;
+    if (BoardTypeParse_useFrameOut() != 0)
+        next.emplace(device.dev, device.since); // it waits, and commands need the lock
     std::unique_lock guard(device.lock);
     if (!device.isWanted)
         return SAL_WAIT_FOREVER;
-    u64 next = SAL_getTimeOfJiffies() + device.burstIntervalMs;
     JPEG_PIC_INFO picture = {};
-    if (i32 result = Jpeg_drvCaptureOnce(device, picture.size)) {
+    if (i32 result = Jpeg_drvCaptureOnce(device, next, picture.size)) {
         if (result < 0)
             LOG_ERROR("Jpeg_drvCaptureOnce err");
-        return shortestPauseMs;
+        return pauseUntilRetry(device, result < 0);
     }
     picture.data = device.buffer;
     device.takenCount++;
     bool goesOn = device.mode == JPEG_MODE_BURST && device.takenCount < device.burstCount;
-    device.isWanted = goesOn;
+    setWanted(device, goesOn);
+    u64 due = std::max(begin + device.burstIntervalMs * 1000ULL, hd_gettime_us());
+    if (goesOn)
+        device.since = due; // no picture comes twice
 
     std::lock_guard sending(device.sending);
     guard.unlock(); // the host may answer with commands
@@ -121,7 +151,7 @@ u32 takePicture(JPEG_DEV_INFO &device)
     info.channel = device.dev;
     info.type = STREAM_ELEMENT_JPEG_PIC;
     SystemPrm_cbFunProc(&info, &picture, sizeof(picture));
-    return goesOn ? std::max<i64>(next - SAL_getTimeOfJiffies(), shortestPauseMs)
+    return goesOn ? std::max<i64>(i64(due - hd_gettime_us()) / 1000, shortestPauseMs)
                   : SAL_WAIT_FOREVER;
 }
 
@@ -154,7 +184,7 @@ i32 Jpeg_drvDeInit()
         if (dsp::isInEvent()) // whose picture may lie in one of the buffers
             continue;
         std::scoped_lock guard(device.lock, device.sending);
-        device.isWanted = 0; // a start may have come meanwhile
+        setWanted(device, false); // a start may have come meanwhile
         SAL_allocMemFree(std::exchange(device.buffer, nullptr));
     }
     return 0;
@@ -174,9 +204,17 @@ i32 Jpeg_drvStart(u32 dev)
         LOG_ERROR("Jpeg_drvCreate err !!!");
         return -1;
     }
-    if (device->thread.start(Jpeg_drvThrMain, device) != 0)
+    if (BoardTypeParse_useFrameOut() != 0 && dsp::openSharedChannel(dev, SYSTEM_MOD_ID_JPEG) != 0)
         return -1;
-    if (!std::exchange(device->isWanted, 1)) // else it would cut a burst's pause short
+    bool wasWanted = device->isWanted;
+    setWanted(*device, true);
+    device->since = std::max(device->since.load(), hd_gettime_us()); // a burst's next is due later
+    device->codedQuality = device->quality;
+    if (device->thread.start(Jpeg_drvThrMain, device) != 0) {
+        setWanted(*device, false);
+        return -1;
+    }
+    if (!wasWanted) // else it would cut a burst's pause short
         device->thread.wake();
     return 0;
 }
@@ -188,7 +226,7 @@ i32 Jpeg_drvStop(u32 dev)
         return -1;
     {
         std::lock_guard guard(device->lock);
-        device->isWanted = 0;
+        setWanted(*device, false);
     }
     // The host's answer to the last picture ends first. A stop that is part of an answer waits for
     // no other one, which might wait for this.
@@ -216,6 +254,7 @@ i32 Jpeg_drvSavePrm(u32 dev, JPEG_SNAP_PARAM *prm)
     if (dsp::snapshotTurn(dev) & 1) // the host means the turned picture
         std::swap(device->width, device->height);
     device->quality = prm->quality = std::min(prm->quality, highestQuality);
+    device->codedQuality = device->quality;
     device->mode = prm->mode == JPEG_MODE_BURST ? JPEG_MODE_BURST : 0;
     device->burstCount = prm->burstCount ? prm->burstCount : 10;
     u64 burstMs = u64(prm->burstSeconds ? prm->burstSeconds : 1) * 1000;
@@ -258,19 +297,6 @@ i32 Jpeg_drvSetAddInfo(u32 dev, const void *data, u32 length)
         memcpy(device->info, data, device->infoLength);
         LOG_INFO("Jpeg Dev %d Add Info Success", dev);
     }
-    return 0;
-}
-
-i32 Jpeg_drvGetDupHandle(u32 dev, DUP_CHAN_HANDLE *handle)
-{
-    JPEG_DEV_INFO *device = findDevice(dev);
-    if (!device)
-        return -1;
-    if (!handle) {
-        LOG_ERROR("!!!");
-        return -1;
-    }
-    device->dupHandle = handle;
     return 0;
 }
 

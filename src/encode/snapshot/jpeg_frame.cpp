@@ -1,10 +1,9 @@
 // Takes pictures from where a board has them: the newest one of a camera or of image fusion, or the
-// next one of a channel of frame distribution.
+// next one of its shared channel.
 #include "encode/snapshot/jpeg_frame.h"
 
 #include "capture/capt_geometry.h"
 #include "display/disp_eif_drv.h"
-#include "platform/cleanup.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "platform/text.h"
@@ -20,7 +19,6 @@ namespace {
 
 constexpr dsp::BoardSet smallBoards = {123, 124}; // all of a snapshot is 432 x 768 at most
 constexpr u32 fusionConsumer = 4;
-constexpr u32 usbCamera = 2;
 
 i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
 {
@@ -39,7 +37,7 @@ i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
 }
 
 /** Takes the newest picture, which stays its producer's. */
-i32 scaleLatest(JPEG_DEV_INFO &device)
+i32 scaleLatest(const JPEG_DEV_INFO &device)
 {
     bool isFused = BoardTypeParse_EifIsSupport() && gDispEifInfo.started;
     LATEST_FRAME_REF ref;
@@ -50,49 +48,12 @@ i32 scaleLatest(JPEG_DEV_INFO &device)
                   result);
         return JPEG_NOTHING_NEW;
     }
-    u64 number = ref.frame->frameCount;
-    if (!isFused && number == device.lastFrame) // fusion gives each picture only once
+    if (ref.frame->pts < device.since)
         return JPEG_NOTHING_NEW;
     if (scale(*ref.frame, device) != 0)
         return -1;
-    if (!ref.info->valid)
-        return JPEG_NOTHING_NEW; // it took so long that the pixels may be another picture's
-    device.lastFrame = number;
-    return 0;
-}
-
-/** The size in which frame distribution lends its pictures to a device. */
-DUP_OUT_RES lentSize(u32 dev)
-{
-    if (smallBoards.contains(SystemPrm_getDevBoardType()))
-        return {432, 768};
-    VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source, dev == usbCamera ? CAPT_DEV_USB : CAPT_DEV_VISIBLE))
-        return {};
-    const auto [width, height] = dsp::deliveredSize(source);
-    return {width, height};
-}
-
-i32 openDup(JPEG_DEV_INFO &device)
-{
-    if (device.dupHandle)
-        return 0;
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_JPEG, DUP_OPS_FLAG_QUE, DUP_CHN_EXTENDED_PATH};
-    if (smallBoards.contains(SystemPrm_getDevBoardType()))
-        ask.pathType = 0;
-    DUP_CHAN_HANDLE *handle = nullptr;
-    if (i32 result = DUP_askCreateChan(device.dev, &handle, &ask)) {
-        LOG_WARN("DUP_askCreateChan failed. ret: %d", result);
-        return -1;
-    }
-    DUP_OUT_RES size = lentSize(device.dev);
-    DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN_RES, &size};
-    if (DUP_askChanSetParam(handle, &command) != 0) {
-        LOG_ERROR("OpDupSetBlitPrm error!!!");
-        DUP_askDeleteChan(handle);
-        return -1;
-    }
-    return Jpeg_drvGetDupHandle(device.dev, handle);
+    // It can have taken so long that the pixels are another picture's.
+    return ref.info->valid ? 0 : JPEG_NOTHING_NEW;
 }
 
 } // namespace
@@ -124,16 +85,12 @@ i32 Jpeg_drvInitFrame()
     return 0;
 }
 
-i32 Jpeg_drvDupGetFrame(JPEG_DEV_INFO *device, std::unique_lock<std::mutex> &frameLock)
+i32 Jpeg_drvDupGetFrame(const JPEG_DEV_INFO *device, const dsp::SharedPicture *next)
 {
-    if (BoardTypeParse_useFrameOut() == 0) {
-        frameLock.lock(); // first: the newest picture is soon another one
+    if (!next)
         return scaleLatest(*device);
-    }
-    SAL_FRAME_BUF picture = {};
-    if (openDup(*device) != 0 || DUP_askChanGetFrame(device->dupHandle, &picture) != 0)
-        return -1;
-    dsp::Cleanup giveBack([&] { DUP_askChanPutFrame(device->dupHandle, &picture); });
-    frameLock.lock();
-    return scale(picture, *device);
+    // The host may have asked for a later one meanwhile.
+    if (!next->isThere() || next->frame().pts < device->since)
+        return JPEG_NOTHING_NEW;
+    return scale(next->frame(), *device);
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "encode/snapshot/jpeg_devices.h"
+#include "vproc/shared_channel.h"
 
 /** There is no picture yet that the device has not taken. */
 constexpr i32 JPEG_NOTHING_NEW = 1;
@@ -11,10 +12,10 @@ extern "C" {
 i32 Jpeg_drvInitFrame();
 
 /**
- * Scales the picture into the shared frame, which then stays locked for the caller. Answers 0, -1
- * or JPEG_NOTHING_NEW. `frameLock` comes unlocked: the camera's next picture can take a second.
+ * Scales a picture into the shared frame, whose lock the caller holds: the next one of the camera's
+ * shared channel or, without that, the newest one. Answers 0, -1 or JPEG_NOTHING_NEW.
  */
-i32 Jpeg_drvDupGetFrame(JPEG_DEV_INFO *device, std::unique_lock<std::mutex> &frameLock);
+i32 Jpeg_drvDupGetFrame(const JPEG_DEV_INFO *device, const dsp::SharedPicture *next);
 }
 
 namespace dsp {

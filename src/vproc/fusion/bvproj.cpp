@@ -120,7 +120,7 @@ struct GridPlace {
 
 bool dsp::fusesUpright(u32 rotation)
 {
-    return rotation == 1 || BoardTypeParse_IsBindVprc() == 1;
+    return rotation & 1 || BoardTypeParse_IsBindVprc() == 1;
 }
 
 i32 Bvproj_aiBvProjInit()

@@ -140,6 +140,7 @@ bool fuseNext(EIF_MOD_PRM &mod)
     const bool isFused = Eif_drvProcess(&mod, warped.frame(), dark.frame(), &slot.frame) == 0;
     if (isFused) {
         mod.lastVisible = live.frame()->frameCount;
+        slot.frame.pts = live.frame()->pts;
         slot.info.valid = 1;
     } else {
         LOG_ERROR("Eif process Failed !!!");
