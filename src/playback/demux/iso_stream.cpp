@@ -96,9 +96,13 @@ i32 findFirst(ISODEMUX_CTX &ctx)
     return best;
 }
 
-/** Chooses the next sample. One that has passed by, or lies outside the media data, is lost. */
+/**
+ * Chooses the next sample. One that has passed by, or lies outside the media data, is lost. An
+ * index can list billions of these: after so many in a row nothing more is expected of the film.
+ */
 u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
 {
+    constexpr u32 mostLost = 100'000;
     ISODEMUX_FILM &film = ctx.film;
     auto &frame = film.frame;
     i32 kind = isoVideo;
@@ -111,8 +115,9 @@ u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
             return status;
         film.streams[kind].next++;
     } else {
+        u32 lost = 0;
         do {
-            kind = findFirst(ctx);
+            kind = lost++ <= mostLost ? findFirst(ctx) : -1;
             if (kind < 0)
                 return ISODEMUX_END;
             film.streams[kind].next++;
