@@ -12,6 +12,7 @@
 namespace dsp {
 
 constexpr u32 adtsHeaderSize = 7;
+constexpr u32 aacFrameSamples = 1024;
 
 inline constexpr u32 g_lSampleFrequencyIndex[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
                                                   22050, 16000, 12000, 11025, 8000,  7350};
@@ -32,6 +33,12 @@ constexpr u32 adtsSampleRate(std::span<const u8> frame)
         return 0;
     const u32 index = frame[2] >> 2 & 15;
     return index < std::size(g_lSampleFrequencyIndex) ? g_lSampleFrequencyIndex[index] : 0;
+}
+
+/** The size of a frame, with the header with which it begins. */
+constexpr u32 adtsFrameSize(std::span<const u8, adtsHeaderSize> header)
+{
+    return (header[3] & 3) << 11 | header[4] << 3 | header[5] >> 5;
 }
 
 /** The header of a frame that has come without. */

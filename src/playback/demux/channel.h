@@ -98,6 +98,7 @@ struct DEM_CHN {
     u32 audioType; // sound can come between two pieces of a picture
     u32 audioTimeMs;
     u32 audioEncrypted;
+    u32 audioTimeGuessed;
     u32 privateType;
     u32 audioEnable;
     u32 videoEnable;
@@ -115,6 +116,7 @@ struct DEM_PIECE {
     bool isUnitEnd;
     bool isFrameEnd;
     bool isEncrypted;
+    bool isTimeGuessed = false;
 };
 
 namespace dsp {
@@ -197,7 +199,7 @@ void endPiece(DEM_CHN &chn, bool needsSets = true);
 /** Adds a piece of a JPEG picture, and hands it out with its last one. */
 void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece);
 
-/** `header` goes before the piece. */
+/** Adds a piece, behind `header`, to the sound that waits. */
 void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece, std::span<const u8> header = {});
 void takePrivate(DEM_CHN &chn, const DEM_PIECE &piece);
 

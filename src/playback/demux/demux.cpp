@@ -389,6 +389,7 @@ i32 handAudio(DEM_CHN &chn, DEM_BUF &buf)
     }
     buf.frameType = DEM_FRAME_AUDIO;
     buf.timeMs = chn.audioTimeMs;
+    buf.isTimeGuessed = chn.audioTimeGuessed;
     buf.encrypted = chn.audioEncrypted;
     buf.encType = chn.audioType;
     handData(buf, chn.audOutBuf, chn.audOutBufLen, chn.audDataLen);

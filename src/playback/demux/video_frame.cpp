@@ -405,16 +405,23 @@ void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece)
 
 void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece, std::span<const u8> header)
 {
-    if (header.size() + piece.data.size() > chn.audOutBufLen) {
+    if (piece.isUnitStart)
+        chn.audDataLen = 0;
+    if (header.size() + piece.data.size() > chn.audOutBufLen - chn.audDataLen) {
         LOG_ERROR("PsDemAudioFrame out data len is over bufLen!");
+        chn.audDataLen = 0;
         return;
     }
-    DemAudEncTypeCheck(piece.type, chn.audioType);
-    chn.audioTimeMs = piece.timeMs;
-    chn.audioEncrypted = piece.isEncrypted;
+    if (chn.audDataLen == 0) {
+        DemAudEncTypeCheck(piece.type, chn.audioType);
+        chn.audioTimeMs = piece.timeMs;
+        chn.audioTimeGuessed = piece.isTimeGuessed;
+        chn.audioEncrypted = piece.isEncrypted;
+    }
     chn.frame.streamMode |= DEM_STREAM_AUDIO;
-    chn.audDataLen = static_cast<u32>(header.size() + piece.data.size());
-    std::ranges::copy(piece.data, std::ranges::copy(header, chn.audOutBuf).out);
+    u8 *end = std::ranges::copy(header, chn.audOutBuf + chn.audDataLen).out;
+    std::ranges::copy(piece.data, end);
+    chn.audDataLen += static_cast<u32>(header.size() + piece.data.size());
     if (piece.isFrameEnd && chn.audioEnable) {
         chn.bufType = DEM_BUF_AUDIO;
         chn.isfrmOut = 1;
