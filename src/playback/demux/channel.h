@@ -19,6 +19,13 @@ constexpr u32 DEM_JOIN_SIZE = 3 * (64 << 10); // holds a packet of the largest s
 /** What the frame in progress has. */
 enum DEM_NAL_FLAGS : u32 { DEM_NAL_SPS = 1, DEM_NAL_PPS = 2, DEM_NAL_SLICE = 4, DEM_NAL_VPS = 16 };
 
+/** What the pictures' parameter sets tell of the key with which an enciphered stream is read. */
+enum DEM_KEY_STATE : u32 {
+    DEM_KEY_UNKNOWN, // there have been no pictures
+    DEM_KEY_DOUBTFUL,
+    DEM_KEY_RIGHT,
+};
+
 enum DEM_STREAM_MODE : u32 { DEM_STREAM_VIDEO = 1, DEM_STREAM_AUDIO = 2 };
 
 /** The frame in progress, and its current unit. */
@@ -102,6 +109,7 @@ struct DEM_CHN {
     u32 privateType;
     u32 audioEnable;
     u32 videoEnable;
+    u32 keyState; // DEM_KEY_STATE
     u32 isfrmOut; // a frame waits for DEM_OutData
     u32 hdrReady;
 };

@@ -112,12 +112,16 @@ i32 takeSize(DEM_FRM_INFO &frame, u32 width, u32 height)
 i32 takeH264Sps(DEM_CHN &chn)
 {
     DEM_FRM_INFO &frame = chn.frame;
+    chn.keyState = frame.encrypted ? DEM_KEY_DOUBTFUL : DEM_KEY_UNKNOWN;
     SEEK_VIDEO_INFO info = {};
     if (seekVideoInfoAvc(frame.dataAddr, frame.dataLen, &info) != 1)
         LOG_ERROR("seekVideoInfoAvc error, width=%d, height=%d, spslen=%d!", frame.width,
                   frame.height, frame.spsLen);
     if (takeSize(frame, info.width, info.height) != 0)
         return -1;
+    constexpr u8 typeAndZero = 0x9F;
+    if (frame.encrypted && (frame.dataAddr[frame.startCodeLen] & typeAndZero) == 7)
+        chn.keyState = DEM_KEY_RIGHT;
     restartFrame(chn);
     return takeSet(frame, DEM_NAL_SPS, frame.spsLen);
 }
@@ -236,6 +240,8 @@ i32 DemH264Frame(DEM_CHN &chn)
 {
     DEM_FRM_INFO &frame = chn.frame;
     frame.vpsLen = 0;
+    if (frame.encrypted && chn.keyState == DEM_KEY_UNKNOWN)
+        chn.keyState = DEM_KEY_DOUBTFUL;
     const u32 type = frame.encrypted ? frame.nalType : frame.dataAddr[frame.startCodeLen] & 31;
     switch (type) {
     case 1 ... 5:
@@ -405,6 +411,8 @@ void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece)
 
 void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece, std::span<const u8> header)
 {
+    if (piece.isEncrypted && chn.keyState == DEM_KEY_DOUBTFUL)
+        return; // with a wrong key it is loud noise
     if (piece.isUnitStart)
         chn.audDataLen = 0;
     if (header.size() + piece.data.size() > chn.audOutBufLen - chn.audDataLen) {
