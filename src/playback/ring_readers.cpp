@@ -78,6 +78,16 @@ u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who)
     return shown;
 }
 
+bool dsp::holdsUpPictures(u32 chan)
+{
+    std::lock_guard guard(g_stVdecObjCommon.readIdxLock[chan]);
+    const Reader decode = readerOf(chan, DEM_READER_DECODE);
+    const Reader repack = readerOf(chan, DEM_READER_REPACK);
+    const i32 lead = static_cast<i32>(decode.readIdx - repack.readIdx);
+    return decode.isRunning && decode.ring == repack.ring &&
+           lead > static_cast<i32>(decode.bufLen / 2);
+}
+
 u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin)
 {
     const u64 now = monotonicMs();

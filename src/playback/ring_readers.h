@@ -32,4 +32,10 @@ namespace dsp {
 constexpr u32 readPauseMs = 10;       // without data
 constexpr u32 emptyReadsLogged = 100; // in a row, before a line tells of them
 
+/**
+ * Whether the stream is played as well, and the decode reader will soon have to wait until the
+ * re-pack reader lets the host write again.
+ */
+bool holdsUpPictures(u32 chan);
+
 } // namespace dsp

@@ -248,6 +248,58 @@ TEST_F(HostStream, ComesBackInTheOtherContainer)
     EXPECT_TRUE(found == expected) << found.size();
 }
 
+TEST_F(HostStream, RepackingWaitsForASlowHostButPicturesDoNot)
+{
+    const Bytes sps = makeUnit({0x67}, 40);
+    const Bytes pps = makeUnit({0x68}, 12);
+    Bytes expected = join({sps, pps});
+    Packer rtpPacker(MUX_RTP);
+    Packer psPacker(MUX_PS);
+    Bytes rtp;
+    Bytes program;
+    constexpr u32 pictures = 20;
+    for (u32 i = 0; i < pictures; i++) {
+        const Bytes slice = makeUnit({i ? u8{0x41} : u8{0x65}, 0x9A}, 7000 + i);
+        for (auto [packer, stream] : {std::pair{&rtpPacker, &rtp}, {&psPacker, &program}})
+            *stream = join({*stream, packer->pack(i ? packer->frame(slice, 20 * i)
+                                                    : packer->keyFrame({}, sps, pps, slice, 0))});
+        expected = join({expected, slice});
+    }
+    static u8 memory[9000];
+    SHARE_RING_INFO &back = host.para.ipcShareBuf[0];
+    back.pVirtAddr = memory;
+    back.bufLen = sizeof(memory);
+
+    TRANS_PACK_PRM prm = {};
+    prm.enable = prm.srcType = 1;
+    prm.dstType = STREAM_PACK_RTP;
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_TO_ENC, 0, prm), 0);
+    std::thread writer([&] { play(join({program, endOfStream()})); });
+    Bytes packets;
+    Bytes found;
+    EXPECT_TRUE(waitUntil([&] {
+        for (u32 i = 0; i < 2000 && back.rIdx != dsp::observe(back.wIdx); i++) {
+            packets.push_back(memory[back.rIdx]);
+            dsp::publish(back.rIdx, (back.rIdx + 1) % back.bufLen);
+        }
+        if (packets.size() > expected.size())
+            found = test::joinPackets(test::streamReader().readRtp(packets, VIDEO_ENC_TYPE_H264));
+        return found == expected;
+    })) << found.size();
+    writer.join();
+
+    // The same ring is being played now, and the host reads nothing.
+    prm.srcType = 0;
+    prm.dstType = STREAM_PACK_PS;
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
+    const u32 before = channel.vidFrmCnt;
+    play(join({rtp, endOfStream()}));
+    EXPECT_TRUE(waitUntil([&] { return channel.vidFrmCnt + 1 >= before + pictures; }));
+    prm.enable = 0;
+    EXPECT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
+}
+
 TEST(HostPictures, AJpegComesBackAsTheHostWantsIt)
 {
     TestHost host(124);

@@ -7,6 +7,7 @@
 #include <new>
 #include <utility>
 
+#include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
 #include "playback/convert/payload_types.h"
@@ -16,12 +17,13 @@
 namespace dsp {
 namespace {
 
-constexpr u32 clockRate = 45000;
 constexpr u32 privatePayload = 112;
 constexpr u32 h265Private = 0xB2; // the older number of H.265
 
-u32 audioClockRate(u32 streamType)
+u32 audioClockRate(u32 streamType, u32 sampleRate)
 {
+    if (streamType == PACK_STREAM_AAC)
+        return g_lSampleFrequencyIndex[sampleRateIndex(sampleRate)]; // as the frames' headers tell
     if (streamType == 0x9B)
         return 16000;
     const bool isSpeech = (streamType >= 0x90 && streamType <= 0x93) || streamType == 0x96 ||
@@ -70,6 +72,7 @@ u32 RtpToPsConverter::convert(Payload packet)
         return RTPTOPS_OK;
     if (known)
         (known->isVideo ? videoType() : audioType()) = known->streamType;
+    hasAudioType_ |= known && !known->isVideo;
 
     hasMarker_ = packet[1] >> 7;
     const u32 timestamp = ByteReader(packet.subspan(4)).word();
@@ -147,24 +150,31 @@ void RtpToPsConverter::countVideoTime(u32 timestamp)
     hasFrameEnd_ = false;
 }
 
-/** Sound follows the picture's clock. False while there has been no picture. */
+/**
+ * Sound begins with a picture, and then has its own clock, until both are too far apart. False
+ * while there has been no picture.
+ */
 bool RtpToPsConverter::countAudioTime(u32 timestamp)
 {
+    constexpr i32 mostApart = clockRate / 2;
     const bool hasVideo = param_.streamFlags & PACK_HAS_VIDEO;
     if (hasVideo && !hasPicture_)
         return false;
     const bool isFirst = !std::exchange(hasAudioTime_, true);
-    const u64 rate = audioClockRate(audioType());
-    if (std::exchange(isSoundBehind_, false)) {
-        pts_ = videoTime_;
-    } else if (isFirst) {
-        pts_ = static_cast<u32>(u64{timestamp} * clockRate / rate);
-    } else {
-        const u64 step = std::abs(i64{static_cast<i32>(timestamp - audioStamp_)});
-        pts_ = audioTime_ + static_cast<u32>(step * clockRate / rate);
-    }
+    const i64 rate = audioClockRate(audioType(), stream_.audio.uiSampleRate);
+    const i64 step = isFirst ? i64{timestamp} : i64{static_cast<i32>(timestamp - audioStamp_)};
+    const i64 ticks = step * clockRate + audioRest_;
+    audioTime_ += static_cast<u32>(ticks / rate);
+    audioRest_ = ticks % rate;
     audioStamp_ = timestamp;
-    audioTime_ = pts_;
+    // Pictures can stand for seconds, so that only a new one tells where sound should be.
+    const bool isNewPicture = std::exchange(isSoundBehind_, false);
+    const bool isApart = std::abs(static_cast<i32>(audioTime_ - videoTime_)) > mostApart;
+    if (isNewPicture && (isFirst || isApart)) {
+        audioTime_ = videoTime_;
+        audioRest_ = 0;
+    }
+    pts_ = audioTime_;
     return true;
 }
 
@@ -237,7 +247,8 @@ void RtpToPsConverter::readDescriptors()
     }
     if (const Payload types = copies_.find(DSC_TAG_STREAM); !types.empty()) {
         videoType() = types[2] == h265Private ? u32{PACK_STREAM_H265} : types[2];
-        audioType() = types[3];
+        if (!hasAudioType_) // the packets of sound know better
+            audioType() = types[3];
     }
 }
 
