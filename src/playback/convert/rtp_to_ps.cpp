@@ -10,9 +10,13 @@
 #include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
+#include "pack/video_codec.h"
+#include "platform/log.h"
 #include "playback/convert/payload_types.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 #include "playback/convert/video_headers.h"
+
+LOG_SOURCE("DSP", "demux");
 
 namespace dsp {
 namespace {
@@ -29,6 +33,16 @@ u32 audioClockRate(u32 streamType, u32 sampleRate)
     const bool isSpeech = (streamType >= 0x90 && streamType <= 0x93) || streamType == 0x96 ||
                           (streamType >= 0x98 && streamType <= 0x9A) || streamType == 0x9C;
     return isSpeech ? 8000 : 90000;
+}
+
+/** Whether parameter sets begin here, alone or with other units. */
+bool beginsKeyFrame(std::span<const u8> payload)
+{
+    constexpr u32 h264Types[] = {7, 24};
+    constexpr u32 h265Types[] = {32, 48};
+    return !payload.empty() &&
+           (std::ranges::count(h264Types, h264Codec.nal.type(payload[0])) != 0 ||
+            std::ranges::count(h265Types, h265Codec.nal.type(payload[0])) != 0);
 }
 
 } // namespace
@@ -89,7 +103,12 @@ u32 RtpToPsConverter::convert(Payload packet)
     }
     if (!isAudio)
         countVideoTime(timestamp);
-    if ((param_.copiesDescriptors && copies_.isEmpty()) || (!videoType() && !audioType()))
+    if (param_.copiesDescriptors && copies_.isEmpty()) {
+        if (isVideo && beginsKeyFrame(payload) && !std::exchange(isForeign_, true))
+            LOG_WARN("RTP stream can't be re-packed without the device's descriptors");
+        return RTPTOPS_OK;
+    }
+    if (!videoType() && !audioType())
         return RTPTOPS_OK;
     if (packet[0] & 0x10 && !readExtension(payload))
         return RTPTOPS_OK;

@@ -108,6 +108,7 @@ private:
     Kept<256> vol_;
     bool hasSets_ = false;
     bool hasAudioType_ = false; // from its packets
+    bool isForeign_ = false;    // key frames come without descriptors
 
     // Of the current call
     RTPTOPS_PROC_PARAM *call_ = nullptr;

@@ -112,6 +112,7 @@ struct DEM_CHN {
     u32 keyState; // DEM_KEY_STATE
     u32 isfrmOut; // a frame waits for DEM_OutData
     u32 hdrReady;
+    u32 isForeign; // a program stream without the device's descriptors
 };
 
 /** A piece of the stream, from whichever library. */

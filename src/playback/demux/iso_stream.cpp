@@ -4,7 +4,10 @@
 #include <limits>
 #include <new>
 
+#include "platform/log.h"
 #include "playback/demux/iso_context.h"
+
+LOG_SOURCE("DSP", "demux");
 
 namespace dsp {
 namespace {
@@ -188,6 +191,10 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
     u32 code = 0;
     for (u32 end = 4; end < unread.size(); end++) {
         code = code << 8 | unread[end];
+        if (type == codecTag("moov") && code == codecTag("mdat") && !ctx.film.isMediaFirst) {
+            ctx.film.isMediaFirst = 1;
+            LOG_WARN("mp4 film has mdat before moov, it can't be played");
+        }
         if (end < boxHeader - 1 || (code != type && code != codecTag("ftyp")))
             continue;
         const u32 start = end + 1 - boxHeader;
