@@ -416,6 +416,15 @@ TEST(PsToRtp, PlainStreamsAreCutAtStartCodes)
     const std::vector<Bytes> two = splitRtp(packetsOf(wrapped, 0));
     ASSERT_EQ(two.size(), 2U);
     EXPECT_EQ(timeOf(two[1]) - timeOf(two[0]), 320U);
+
+    // Frames of AAC tell their rate.
+    Bytes aacMap = plainMap;
+    *std::ranges::find(aacMap, 0x91) = PACK_STREAM_AAC;
+    const Bytes frame = {0xFF, 0xF1, 0x60, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5};
+    const Bytes aac = converter.convert(join({aacMap, pesOf(0xC0, 900000, frame)}));
+    const std::vector<Bytes> described = splitRtp(packetsOf(aac, 104));
+    ASSERT_EQ(described.size(), 1U);
+    EXPECT_EQ(timeOf(described[0]), 160000U);
 }
 
 TEST(PsToRtp, LostSyncAndFullOutput)

@@ -46,8 +46,8 @@ bool isVideoType(u32 type)
 
 constexpr u32 clockRate = 90000;
 
-/** What time stamps of sound count in a second: its samples, if these are known. */
-u32 audioClockRate(u32 type, std::span<const u8> descriptor)
+/** What time stamps of sound count in a second: its samples, as far as their rate is known. */
+u32 audioClockRate(u32 type, std::span<const u8> frame, std::span<const u8> descriptor)
 {
     constexpr u32 lowest = 1000;
     if (type == PACK_STREAM_G711A || type == PACK_STREAM_G711U || type == PACK_STREAM_G726 ||
@@ -55,8 +55,11 @@ u32 audioClockRate(u32 type, std::span<const u8> descriptor)
         return 8000;
     if (type == PACK_STREAM_G722)
         return 16000;
-    const bool isDescribed = type == PACK_STREAM_AAC && !descriptor.empty();
-    const u32 rate = isDescribed ? ByteReader(descriptor.subspan(5)).bits(22) : 0;
+    if (type != PACK_STREAM_AAC)
+        return clockRate;
+    u32 rate = adtsSampleRate(frame);
+    if (rate == 0 && !descriptor.empty())
+        rate = ByteReader(descriptor.subspan(5)).bits(22);
     return rate < lowest ? clockRate : rate;
 }
 
@@ -294,10 +297,10 @@ bool PsToRtpConverter::takeVideoUnit(const Pes &pes)
 }
 
 /** Program streams begin their time anew after half a day, that of RTP goes on. */
-void PsToRtpConverter::countAudioTime(u32 pts)
+void PsToRtpConverter::countAudioTime(const Pes &pes)
 {
-    const u32 rate = audioClockRate(tracks_[AUDIO].type, copies_.find(DSC_TAG_AUDIO));
-    audioPts_ += static_cast<i32>(pts - static_cast<u32>(audioPts_));
+    const u32 rate = audioClockRate(tracks_[AUDIO].type, pes.payload, copies_.find(DSC_TAG_AUDIO));
+    audioPts_ += static_cast<i32>(pes.pts - static_cast<u32>(audioPts_));
     times_[AUDIO] = static_cast<u32>(audioPts_ * rate / clockRate);
 }
 
@@ -318,7 +321,7 @@ bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
 {
     const u32 type = tracks_[stream].type;
     if (pes.hasPts && stream == AUDIO)
-        countAudioTime(pes.pts);
+        countAudioTime(pes);
     else if (pes.hasPts)
         times_[stream] = pes.pts;
     if (stream == PRIVATE) {

@@ -55,7 +55,7 @@ private:
     bool takeVideoUnit(const Pes &pes);
     bool takePicture(const Pes &pes, bool isMpeg2);
     bool takeOther(Stream stream, const Pes &pes);
-    void countAudioTime(u32 pts);
+    void countAudioTime(const Pes &pes);
     bool takeTemperature(const Pes &pes);
     bool gather(Gathered &unit, Payload data);
 
