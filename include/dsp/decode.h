@@ -22,6 +22,13 @@ enum VDEC_DEC_MODE : u32 {
     VDEC_DEC_MODE_FILE = 2,      // program streams on boards 108 and 124, MP4 on 108, else RTP
 };
 
+/**
+ * What a stream has to be like:
+ * - MP4 films have their index first, `moov` before `mdat` (ffmpeg: -movflags +faststart).
+ * - Program streams have the device's own descriptors in their map, as the device records them.
+ * - AAC over RTP counts as 8,000 Hz, mono, unless descriptors of the sender tell otherwise.
+ * A log line tells what is missing.
+ */
 struct VDEC_DEC_PRM {
     u32 uiDecMode; // VDEC_DEC_MODE
     u32 muxType;   // STREAM_PACK_FLAG
@@ -34,7 +41,11 @@ enum DEC_STREAM_TYPE : u32 {
     DEC_STREAM_SOUND_ONLY = 1, // of files: their pictures are not shown
 };
 
-/** The re-packed stream comes in DSP_INIT_PARA::ipcShareBuf. */
+/**
+ * The re-packed stream comes in DSP_INIT_PARA::ipcShareBuf, and waits while the host has not read.
+ * Only when the same stream is being played, packets are left out in the end. From RTP it needs the
+ * packets of type 112 that the device sends before each key frame.
+ */
 struct TRANS_PACK_PRM {
     u32 enable;  // 0 ends it
     u32 srcType; // 0 RTP, 1 program stream
@@ -54,7 +65,11 @@ struct DEC_ATTRI_PRM {
 };
 static_assert(sizeof(DEC_ATTRI_PRM) == 20);
 
-/** Decodes a JPEG; other data is left alone, and so are the results. */
+/**
+ * Decodes a JPEG; other data is left alone, and so are the results. A BMP needs a reader of its
+ * own: rows of 24 bits are not padded to four bytes, and rows of 32 bits run from top to bottom,
+ * although the height is positive.
+ */
 struct DEC_JPEG_PRM {
     u32 reserved0;
     u32 outType; // 1: BMP with 24 bits; 8, 9: with 32 bits, 9 half as wide and high; else NV12

@@ -197,7 +197,7 @@ struct AUDIO_STREAM_SOUND {
     u32 isRefused; // 1: the stream has a codec that is not played, and this was told
     u32 lastTime;  // when the last of them came, in milliseconds
     u32 fill;
-    u8 data[2048];
+    u8 data[16 << 10]; // a few frames of AAC, however long they are
 
     AUDIO_SWITCH active;
     std::atomic<u32> chan; // the output that plays it

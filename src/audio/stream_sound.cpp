@@ -32,6 +32,20 @@ u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
     return rate >= lowest && rate <= highest ? rate : 0;
 }
 
+/**
+ * How much may wait, with this frame at its end. It is heard late, so there is not much. But
+ * senders put several frames of AAC into a packet, and of long ones a few have to be there as well.
+ */
+u32 mostWaiting(const AUDIO_TB_DATA &frame)
+{
+    constexpr u32 ofTalk = 2048;
+    constexpr u32 twoPackets = 4096;
+    constexpr u32 leastFrames = 4;
+    if (dsp::adtsSampleRate({frame.data, frame.len}) == 0)
+        return ofTalk;
+    return std::clamp<u32>(leastFrames * frame.len, twoPackets, sizeof(AUDIO_STREAM_SOUND::data));
+}
+
 /** What comes next has nothing to do with what came before. The caller holds the lock. */
 void beginStream(AUDIO_STREAM_SOUND &sound)
 {
@@ -57,13 +71,14 @@ void dsp::endStreamSound(u32 chan)
     beginStream(sound);
 }
 
-bool dsp::hasRoomForSound(u32 chan, u32 length)
+bool dsp::canWaitForRoom(const AUDIO_TB_DATA &frame)
 {
-    if (chan >= AUDIO_CHN_MAX)
-        return true; // nobody hears it
-    AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
+    if (frame.chan >= AUDIO_CHN_MAX)
+        return false; // nobody hears it
+    const u32 most = mostWaiting(frame);
+    AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[frame.chan].stAudTbDn;
     std::lock_guard guard(sound.lock);
-    return length <= sizeof(sound.data) - sound.fill;
+    return frame.len <= most && sound.fill + frame.len > most;
 }
 
 i32 Audio_drvDecPreviewStart(u32 chan)
@@ -112,7 +127,7 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
         sound.sampleRate = sampleRate ? sampleRate : AUDIO_TALK_RATE;
     }
     const u32 fill = sound.fill;
-    if (frame->len > sizeof(sound.data) - fill) {
+    if (const u32 most = mostWaiting(*frame); frame->len > most || fill + frame->len > most) {
         guard.unlock();
         LOG_WARN("InLen:%d pPoolInfo->BufLen %d pPoolInfo->CurDataLen %d!!!!!!!!", frame->len,
                  sizeof(sound.data), fill);

@@ -26,7 +26,7 @@ namespace dsp {
 void playStreamSound(u32 chan, u32 output);
 /** Ends it; what waits is never heard. */
 void endStreamSound(u32 chan);
-/** Whether a frame of so many bytes is taken now. */
-bool hasRoomForSound(u32 chan, u32 length);
+/** Whether a frame has no room yet, but may have it later. */
+bool canWaitForRoom(const AUDIO_TB_DATA &frame);
 
 } // namespace dsp

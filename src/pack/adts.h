@@ -45,6 +45,12 @@ constexpr u32 adtsSampleRate(std::span<const u8> frame)
     return index < std::size(g_lSampleFrequencyIndex) ? g_lSampleFrequencyIndex[index] : 0;
 }
 
+/** The size of a frame, with the header with which it begins. */
+constexpr u32 adtsFrameSize(std::span<const u8, adtsHeaderSize> header)
+{
+    return (header[3] & 3) << 11 | header[4] << 3 | header[5] >> 5;
+}
+
 /** The header of a frame that has come without. */
 inline std::array<u8, adtsHeaderSize> makeAdtsHeader(u32 sampleRate, u32 channels, size_t frameSize)
 {

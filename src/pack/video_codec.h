@@ -24,9 +24,13 @@ struct NalFormat {
     u32 typeShift;
     u32 typeMask;
     u32 fragmentType; // of an RTP packet with a part of a unit
+    u32 firstSlice;
+    u32 lastSlice;
     u32 firstKeySlice;
     u32 lastKeySlice;
 
+    /** Whether the unit is a picture or a part of one. */
+    constexpr bool isSlice(u32 type) const { return type >= firstSlice && type <= lastSlice; }
     /** Whether decoding can begin with such a slice. */
     constexpr bool isKeySlice(u32 type) const
     {
@@ -82,6 +86,8 @@ inline constexpr VideoCodec h264Codec = {
             .typeShift = 0,
             .typeMask = 0x1F,
             .fragmentType = 28,
+            .firstSlice = 1,
+            .lastSlice = 5,
             .firstKeySlice = 5,
             .lastKeySlice = 5},
 };
@@ -101,6 +107,8 @@ inline constexpr VideoCodec h265Codec = {
             .typeShift = 1,
             .typeMask = 0x3F,
             .fragmentType = 49,
+            .firstSlice = 0,
+            .lastSlice = 31,
             .firstKeySlice = 16, // encoders choose between several kinds
             .lastKeySlice = 21},
 };

@@ -6,6 +6,7 @@
 
 #include "audio/stream_sound.h"
 #include "dsp/codec.h"
+#include "pack/adts.h"
 #include "pack/cipher_drv.h"
 #include "pack/packer.h"
 #include "platform/file.h"
@@ -26,6 +27,11 @@ constexpr u32 soundPiece = 800;      // what the speaker's buffer takes at once
 constexpr u32 soundRetries = 2;      // of live streams
 constexpr u32 filmSoundRetries = 50; // a film does not run away
 constexpr u32 lostSoundLogged = 500; // bytes
+
+// Of the demultiplexer.
+constexpr u32 soundCodeG711U = 0x7110;
+constexpr u32 soundCodeG711A = 0x7111;
+constexpr u32 soundCodeAac = 0x2001;
 
 /** What the thread keeps from turn to turn. */
 struct DecodeReader {
@@ -91,12 +97,11 @@ void encryptFrame(u32 chan, const DEM_BUF &frame)
 
 // --- Sound ---------------------------------------------------------------------------------------
 
-/** False when the rest of the frame is lost too. */
-bool playSound(DecodeReader &reader, AUDIO_TB_DATA &record)
+/** False when the rest of the packet is lost too. */
+bool playSound(DecodeReader &reader, AUDIO_TB_DATA &record, u32 tries)
 {
     const u32 chan = reader.obj.chan;
-    const u32 tries = reader.isFile() ? filmSoundRetries : soundRetries;
-    for (u32 i = 0; i < tries && !dsp::hasRoomForSound(chan, record.len); i++)
+    for (u32 i = 0; i < tries && dsp::canWaitForRoom(record); i++)
         if (!waitWithFrame(reader, dsp::readPauseMs))
             return false;
     const i32 status = Audio_drvTBDataExchange(chan, &record);
@@ -109,37 +114,62 @@ bool playSound(DecodeReader &reader, AUDIO_TB_DATA &record)
     return false;
 }
 
-void takeSound(DecodeReader &reader, const DEM_BUF &frame)
+/** False when the rest of the packet is lost too. */
+bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
 {
     VDEC_DEMUX_OBJ &obj = reader.obj;
     obj.audFrmCnt++;
     const bool waitsForPicture =
         reader.isFile() && obj.waitIFrame && obj.streamType != DEC_STREAM_SOUND_ONLY;
     if (!obj.encrypt && waitsForPicture)
-        return;
-    // Films can have a second of sound between two pictures. These set the pace, and the speaker
-    // takes the sound as it has room.
-    const bool followsPictures = demuxTypeOf(obj) != DEM_RTP && reader.videoPace.isRunning;
-    if (!followsPictures && !pace(reader, reader.audioPace, frame.timeMs, audioMarginMs))
-        return;
+        return true;
+    // Films can have a second of sound between two pictures, and senders send several frames of it
+    // at once. Pictures set the pace, and the speaker takes the sound as it has room.
+    const bool setsPace = !reader.videoPace.isRunning && !frame.isTimeGuessed;
+    if (setsPace && !pace(reader, reader.audioPace, frame.timeMs, audioMarginMs))
+        return false;
     if (obj.encrypt) {
         encryptFrame(obj.chan, frame);
-        return;
+        return true;
     }
     if (Vdec_drvOpenDecLog(obj.chan))
         LOG_WARN("Channel:%u pAudData:%p AudLen:%d enType:%d", obj.chan,
                  static_cast<void *>(frame.addr), frame.dataLen, frame.encType);
     if (!obj.started || obj.streamType == DEC_STREAM_NO_SOUND)
-        return;
+        return false;
 
+    // Sound that is played at a wrong rate would hold up a film for good.
+    const bool canWait = reader.isFile() && !frame.isTimeGuessed;
+    const u32 tries = canWait ? filmSoundRetries : soundRetries;
     // Only G.711 can be cut anywhere: films have it in chunks.
-    const bool isG711 = frame.encType == 0x7110 || frame.encType == 0x7111;
+    const bool isG711 = frame.encType == soundCodeG711U || frame.encType == soundCodeG711A;
     const u32 largest = isG711 ? soundPiece : frame.dataLen;
     for (u32 at = 0; at < frame.dataLen; at += largest) {
         AUDIO_TB_DATA record = {obj.chan, frame.encType, frame.addr + at,
                                 std::min(largest, frame.dataLen - at)};
-        if (!playSound(reader, record))
-            return;
+        if (!playSound(reader, record, tries))
+            return false;
+    }
+    return true;
+}
+
+/** A packet can have several frames of AAC, each of which tells its size and rate. */
+void takeSounds(DecodeReader &reader, const DEM_BUF &packet)
+{
+    std::span<u8> rest(packet.addr, packet.dataLen);
+    bool isTaken = true;
+    for (u32 i = 0; isTaken && !rest.empty(); i++) {
+        const u32 rate = dsp::adtsSampleRate(rest);
+        DEM_BUF frame = packet;
+        frame.addr = rest.data();
+        frame.dataLen = static_cast<u32>(rest.size());
+        if (packet.encType == soundCodeAac && rate != 0) {
+            const u32 size = dsp::adtsFrameSize(rest.first<dsp::adtsHeaderSize>());
+            frame.dataLen = std::clamp(size, dsp::adtsHeaderSize, frame.dataLen);
+            frame.timeMs += i * dsp::aacFrameSamples * 1000 / rate;
+        }
+        isTaken = takeSound(reader, frame);
+        rest = rest.subspan(frame.dataLen);
     }
 }
 
@@ -239,7 +269,7 @@ void takeFrame(DecodeReader &reader)
     }
     switch (frame.bufType) {
     case DEM_BUF_AUDIO:
-        takeSound(reader, frame);
+        takeSounds(reader, frame);
         break;
     case DEM_BUF_VIDEO:
         takePicture(reader, frame);

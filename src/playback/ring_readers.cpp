@@ -11,8 +11,10 @@ LOG_SOURCE("DSP_VDEC", "vdec_tsk");
 
 namespace {
 
-constexpr i32 longestIntervalMs = 1000; // more is a jump of the stream's clock
-constexpr u64 longestDelayMs = 500;     // that is made up for
+// More is a jump of the stream's clock.
+constexpr i32 longestIntervalMs = 1000;
+constexpr i32 longestFilmIntervalMs = 10000;
+constexpr u64 longestDelayMs = 500; // that is made up for
 
 struct Reader {
     u32 &readIdx;
@@ -76,16 +78,27 @@ u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who)
     return shown;
 }
 
+bool dsp::holdsUpPictures(u32 chan)
+{
+    std::lock_guard guard(g_stVdecObjCommon.readIdxLock[chan]);
+    const Reader decode = readerOf(chan, DEM_READER_DECODE);
+    const Reader repack = readerOf(chan, DEM_READER_REPACK);
+    const i32 lead = static_cast<i32>(decode.readIdx - repack.readIdx);
+    return decode.isRunning && decode.ring == repack.ring &&
+           lead > static_cast<i32>(decode.bufLen / 2);
+}
+
 u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin)
 {
     const u64 now = monotonicMs();
     const i32 interval =
         static_cast<i32>(timeMs - pace->timeMs); // negative where frames are sorted
-    const bool isContinued = pace->isRunning && std::abs(interval) <= longestIntervalMs &&
-                             now <= pace->dueMs + longestDelayMs;
-    u64 due = now;
-    if (isContinued)
-        due = pace->dueMs + interval - std::min<i32>(margin, std::max(interval, 0));
+    const i32 longest = margin == 0 ? longestFilmIntervalMs : longestIntervalMs;
+    u64 due = pace->dueMs + interval - std::min<i32>(margin, std::max(interval, 0));
+    const bool isContinued = pace->isRunning && interval >= -longestIntervalMs &&
+                             interval <= longest && now <= due + longestDelayMs;
+    if (!isContinued)
+        due = now;
     *pace = {true, timeMs, due};
     return due > now ? static_cast<u32>(due - now) : 0;
 }

@@ -20,7 +20,10 @@ void *VtrPkt_tskDemuxThread(void *object); // VTRPKT_OBJ
  */
 u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who);
 
-/** How long to wait with a frame. `margin` milliseconds of each interval are left out. */
+/**
+ * How long to wait with a frame. Of a live stream `margin` milliseconds of each interval are left
+ * out; a film has none, and can have pictures that stand for seconds.
+ */
 u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin);
 }
 
@@ -28,5 +31,11 @@ namespace dsp {
 
 constexpr u32 readPauseMs = 10;       // without data
 constexpr u32 emptyReadsLogged = 100; // in a row, before a line tells of them
+
+/**
+ * Whether the stream is played as well, and the decode reader will soon have to wait until the
+ * re-pack reader lets the host write again.
+ */
+bool holdsUpPictures(u32 chan);
 
 } // namespace dsp

@@ -66,8 +66,8 @@ const DecoderKind *findKind(u32 decType)
     return kind == std::end(kinds) ? nullptr : kind;
 }
 
-/** How a film's key frames begin. */
-struct KeyFrameForm {
+/** How frames of a film begin that bring parameter sets. */
+struct SetsForm {
     SocCodec codec;
     const dsp::NalFormat &nal;
     u8 mask; // H.264 has how important a unit is beside its type
@@ -76,7 +76,7 @@ struct KeyFrameForm {
     u8 note; // supplemental information, which can differ from frame to frame
 };
 
-constexpr KeyFrameForm keyFrameForms[] = {
+constexpr SetsForm setsForms[] = {
     {SOC_CODEC_H264, dsp::h264Codec.nal, 0x9F, 0x07, 0x06},
     {SOC_CODEC_H265, dsp::h265Codec.nal, 0xFF, 0x40, 0x4E},
 };
@@ -88,7 +88,7 @@ constexpr size_t unitHead = startCodeLength + 1;
 struct CodedFrame {
     std::span<const u8> data; // without parameter sets, which go their own way
     bool isKey = false;
-    u32 codec = SOC_CODEC_JPEG; // of a key frame
+    u32 codec = SOC_CODEC_JPEG; // of a frame that is key or brings sets
     u32 setsLen = 0;
     std::array<u8, maxSets> sets;
 };
@@ -237,16 +237,19 @@ i32 Vdec_halAllocBuf(VDEC_BS_BUF &buf)
 
 // --- Coded frames --------------------------------------------------------------------------------
 
-/** Takes the parameter sets off a key frame. */
-i32 splitKeyFrame(CodedFrame &frame, const KeyFrameForm &form)
+/** Takes the parameter sets off a frame. Encoders send them with other frames, too. */
+i32 splitSets(CodedFrame &frame, const SetsForm &form)
 {
     std::span<const u8> rest = frame.data;
     while (rest.size() > unitHead) {
         const u8 *unit = rest.data() + dsp::startCodeLength(rest);
-        if (form.nal.isKeySlice(form.nal.type(*unit))) {
-            // The unit takes an H.264 picture only when its first slice says that all are alike.
+        const u32 type = form.nal.type(*unit);
+        if (form.nal.isSlice(type)) {
+            // The unit begins with an H.264 picture only when its first slice says that all are
+            // alike.
             constexpr u8 wholePicture = 0x88;
-            if (form.codec == SOC_CODEC_H264 && unit[1] != wholePicture) {
+            frame.isKey = form.nal.isKeySlice(type);
+            if (frame.isKey && form.codec == SOC_CODEC_H264 && unit[1] != wholePicture) {
                 LOG_ERROR("I Frame Slice Type is error !!!");
                 return -1;
             }
@@ -287,14 +290,13 @@ i32 classify(CodedFrame &frame)
                  first[4]);
         return -1;
     }
-    auto form = std::ranges::find_if(keyFrameForms, [&](const KeyFrameForm &row) {
+    auto form = std::ranges::find_if(setsForms, [&](const SetsForm &row) {
         return (data[startCodeLength] & row.mask) == row.first;
     });
-    if (form == std::end(keyFrameForms))
+    if (form == std::end(setsForms))
         return 0;
-    frame.isKey = true;
     frame.codec = form->codec;
-    return splitKeyFrame(frame, *form);
+    return splitSets(frame, *form);
 }
 
 bool hasSameSets(const VDEC_HAL_CTRL &hal, const CodedFrame &frame)
@@ -304,18 +306,18 @@ bool hasSameSets(const VDEC_HAL_CTRL &hal, const CodedFrame &frame)
 }
 
 /** The unit takes codec and parameter sets only while it stands. */
-i32 restart(VDEC_HAL_CTRL &hal, const CodedFrame &key)
+i32 restart(VDEC_HAL_CTRL &hal, const CodedFrame &frame)
 {
     hal.needsKey = 1; // until all of this has worked
     if (!isDone(hd_videodec_stop(hal.path), "chan %d hd_videodec_stop failed ret %d", hal.chan))
         return -1;
-    if (hal.codec != key.codec) {
-        LOG_WARN("Video Set Code Type %d (0: JPEG 1: h264 2: h265)!!!", key.codec);
-        if (setCodec(hal, key.codec) != 0)
+    if (hal.codec != frame.codec) {
+        LOG_WARN("Video Set Code Type %d (0: JPEG 1: h264 2: h265)!!!", frame.codec);
+        if (setCodec(hal, frame.codec) != 0)
             return -1;
     }
-    std::copy_n(key.sets.begin(), key.setsLen, hal.sets.begin());
-    hal.setsLen = key.setsLen;
+    std::copy_n(frame.sets.begin(), frame.setsLen, hal.sets.begin());
+    hal.setsLen = frame.setsLen;
     if (hal.setsLen) {
         const SOC_PARAMETER_SETS sets = {hal.sets.data(), hal.setsLen};
         if (i32 result = hd_videodec_set(hal.path, HD_VIDEODEC_PARAM_IN_DESC, &sets)) {
@@ -524,7 +526,8 @@ i32 Vdec_halProc(VDEC_HAL_CTRL *hal, const SAL_FRAME_BUF *in)
     if (!hal->running)
         return 0;
     // The next film can have the size of this one, and other sets.
-    if (frame.isKey && (hal->needsKey || !hasSameSets(*hal, frame)) && restart(*hal, frame) != 0)
+    const bool hasSets = frame.isKey || frame.setsLen != 0;
+    if (hasSets && (hal->needsKey || !hasSameSets(*hal, frame)) && restart(*hal, frame) != 0)
         return -1;
     return push(*hal, writeStream(*hal, frame.data));
 }

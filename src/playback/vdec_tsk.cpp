@@ -123,6 +123,7 @@ i32 resetReader(Reader &reader, u32 readIdx)
         return -1;
     }
     dsp::Dem_setReadIdx(reader.demuxHandle, readIdx);
+    reader.resets++;
     std::lock_guard guard(g_stVdecObjCommon.readIdxLock[reader.chan]);
     reader.readIdx = readIdx;
     return 0;
@@ -130,7 +131,6 @@ i32 resetReader(Reader &reader, u32 readIdx)
 
 i32 resetDecoding(VDEC_DEMUX_OBJ &demux, u32 readIdx)
 {
-    demux.resets++;
     demux.waitIFrame = 1;
     return resetReader(demux, readIdx);
 }

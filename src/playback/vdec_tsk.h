@@ -67,6 +67,7 @@ struct VTRPKT_OBJ {
     u32 demuxHandle;
     u32 demuxAbility;
     u32 readIdx; // under readIdxLock; below 2 * bufLen
+    u32 resets;  // a packet of an earlier one is dropped
     std::atomic<u32> chnInfoPrint;
 };
 

@@ -69,7 +69,7 @@ SHARE_RING_INFO *findRing(RingTable table, u32 chan, const u32 *size)
 u32 unreadBytes(SHARE_RING_INFO &ring)
 {
     u32 writer = dsp::observe(ring.wIdx);
-    u32 reader = ring.rIdx;
+    u32 reader = dsp::observe(ring.rIdx);
     if (!hasMemory(ring) || writer >= ring.bufLen || reader >= ring.bufLen)
         return 0;
     return writer >= reader ? writer - reader : ring.bufLen + writer - reader;
@@ -168,6 +168,11 @@ i32 SystemPrm_writeToIpcPool(u32 chan, u32, const NET_POOL_WRITE *request)
     if (!request || !request->data)
         return -1;
     return append(&DSP_INIT_PARA::ipcShareBuf, "ipcShareBuf", chan, request->data, request->length);
+}
+
+u32 dsp::roomInRing(SHARE_RING_INFO &ring)
+{
+    return ring.bufLen == 0 ? 0 : ring.bufLen - 1 - unreadBytes(ring);
 }
 
 i32 SystemPrm_getBroadcastShareBuf(SHARE_RING_INFO **rings)

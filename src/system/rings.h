@@ -18,3 +18,10 @@ u32 SystemPrm_countTalkBackPool();
 /** The next unread span of at most 4,096 bytes. */
 i32 SystemPrm_readBroadcastSharedPool(u32 chan, u8 **addr, u32 *size);
 }
+
+namespace dsp {
+
+/** How much the library can write without touching what the ring's reader still needs. */
+u32 roomInRing(SHARE_RING_INFO &ring);
+
+} // namespace dsp

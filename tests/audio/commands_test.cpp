@@ -11,6 +11,7 @@
 #include "audio/stream_sound.h"
 #include "board/audio/control.h"
 #include "board/device/control.h"
+#include "pack/adts.h"
 #include "platform/clock.h"
 #include "tests/support/log.h"
 #include "tests/support/sound.h"
@@ -230,6 +231,18 @@ TEST(DecodePreview, RefusesWhatHasNoRoomAndDropsOldSound)
         EXPECT_EQ(sound.fill, 0U);
     }
     EXPECT_EQ(Audio_drvTBDataExchange(2, nullptr), -1);
+
+    // A frame of AAC has room however long it is, also when the end of the last one waits.
+    std::vector<u8> longest(8191);
+    const auto header = dsp::makeAdtsHeader(48000, 6, longest.size() - dsp::adtsHeaderSize);
+    std::ranges::copy(header, longest.begin());
+    const AUDIO_TB_DATA frame = {0, 0x2001, longest.data(), u32(longest.size())};
+    EXPECT_EQ(Audio_drvTBDataExchange(0, &frame), 0);
+    EXPECT_FALSE(dsp::canWaitForRoom(frame));
+    EXPECT_EQ(Audio_drvTBDataExchange(0, &frame), 0);
+    EXPECT_TRUE(dsp::canWaitForRoom(frame));
+    EXPECT_FALSE(dsp::canWaitForRoom({0, 0x7111, longest.data() + 100, 5000})) << "never fits";
+    EXPECT_EQ(Audio_drvDecPreviewStop(0), 0);
 
     // Talk-back waits for its end.
     EXPECT_EQ(Audio_drvDecPreviewStart(0), 0);

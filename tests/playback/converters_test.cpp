@@ -175,8 +175,50 @@ TEST(RtpToPs, SoundFollowsThePicture)
     EXPECT_EQ(pes[3], 0xC0);
     EXPECT_EQ(pes[pes.size() - 5], 0xF8);
     EXPECT_EQ(pes[12] << 7 | pes[13] >> 1, 90000 & 0x7FFF);
-    const Bytes later = converter.convert(packetOf(0, 80 + 160, {1, 2, 3, 4}));
-    EXPECT_EQ(later[12] << 7 | later[13] >> 1, (90000 + 1800) & 0x7FFF);
+    // Its frames stay as far apart as they were, whenever pictures come.
+    const auto timeOf = [&](u32 timestamp) {
+        const Bytes pes = converter.convert(packetOf(0, timestamp, {1, 2, 3, 4}));
+        return pes[12] << 7 | pes[13] >> 1;
+    };
+    for (u32 i = 1; i <= 20; i++) {
+        EXPECT_EQ(timeOf(80 + 160 * i), (90000 + 1800 * i) & 0x7FFF);
+        converter.convert(packetOf(96 | marked, 90000 + 1800 * i + i % 3 * 2000, {0x41, 0x9A, 1}));
+    }
+    // One of the two has begun anew.
+    converter.convert(packetOf(96 | marked, 900000, {0x41, 0x9A, 1}));
+    EXPECT_EQ(timeOf(80 + 160 * 21), 900000 & 0x7FFF);
+    EXPECT_EQ(timeOf(80 + 160 * 22), (900000 + 1800) & 0x7FFF);
+}
+
+/** Standard senders put several frames into a packet. */
+TEST(RtpToPs, FramesOfAacStandAlone)
+{
+    RtpToPs converter(0, PACK_STREAM_H264, 104, PACK_STREAM_AAC);
+    converter.convert(packetOf(96 | marked, 90000, {0x41, 0x9A, 1}));
+    const Bytes stream =
+        converter.convert(packetOf(104, 80, {0, 32, 0, 1 << 3, 0, 2 << 3, 1, 2, 3}));
+    ASSERT_EQ(stream.size(), 52U);
+    for (u32 at : {0, 24}) {
+        EXPECT_EQ(stream[at + 3], 0xC0);
+        const u32 time = stream[at + 12] << 7 | stream[at + 13] >> 1;
+        EXPECT_EQ(time, (90000 + (at ? 2 * (1024 * 45000 / 44100) : 0)) & 0x7FFF);
+    }
+}
+
+/** Older doors call all sound mu-law in their descriptors. */
+TEST(RtpToPs, SoundIsWhatItsPacketsSay)
+{
+    Packer packer(MUX_RTP);
+    RtpToPs toPs;
+    Bytes stream;
+    const Bytes sound(160, 7);
+    const Bytes slice = makeUnit({0x65, 0x88}, 300);
+    for (u32 i = 0; i < 2; i++) {
+        const auto key = packer.keyFrame({}, sps, pps, slice, 40 * i);
+        stream = join(
+            {stream, toPs.convertAll(packer.pack(key)), toPs.convert(packetOf(8, 320 * i, sound))});
+    }
+    EXPECT_EQ(readStream(stream, PACK_STREAM_G711A), join({sound, sound}));
 }
 
 TEST(RtpToPs, PicturesGetTheirHeaders)
@@ -362,8 +404,27 @@ TEST(PsToRtp, PlainStreamsAreCutAtStartCodes)
               (std::vector<std::pair<u32, size_t>>{{900000, 108}, {903600, 108}}));
     const std::vector<Bytes> audio = splitRtp(packetsOf(packets, 0));
     ASSERT_EQ(audio.size(), 1U);
-    EXPECT_EQ(dsp::ByteReader(std::span(audio[0]).subspan(4)).word(), 80000U);
+    const auto timeOf = [](const Bytes &packet) {
+        return dsp::ByteReader(std::span(packet).subspan(4)).word();
+    };
+    EXPECT_EQ(timeOf(audio[0]), 80000U);
     EXPECT_EQ(audio[0].size(), 172U);
+
+    // The time of program streams begins anew after half a day.
+    const Bytes wrapped =
+        converter.convert(join({pesOf(0xC0, 0xFFFFFFFF - 1799, sound), pesOf(0xC0, 1800, sound)}));
+    const std::vector<Bytes> two = splitRtp(packetsOf(wrapped, 0));
+    ASSERT_EQ(two.size(), 2U);
+    EXPECT_EQ(timeOf(two[1]) - timeOf(two[0]), 320U);
+
+    // Frames of AAC tell their rate.
+    Bytes aacMap = plainMap;
+    *std::ranges::find(aacMap, 0x91) = PACK_STREAM_AAC;
+    const Bytes frame = {0xFF, 0xF1, 0x60, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5};
+    const Bytes aac = converter.convert(join({aacMap, pesOf(0xC0, 900000, frame)}));
+    const std::vector<Bytes> described = splitRtp(packetsOf(aac, 104));
+    ASSERT_EQ(described.size(), 1U);
+    EXPECT_EQ(timeOf(described[0]), 160000U);
 }
 
 TEST(PsToRtp, LostSyncAndFullOutput)

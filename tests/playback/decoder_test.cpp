@@ -196,6 +196,29 @@ TEST_F(Decoder, TakesNewParameterSetsInMidStream)
     EXPECT_EQ(board::callCount("hd_videodec_start"), 1U);
 }
 
+/** Encoders can send their sets with any picture, and have no more key frames than the first. */
+TEST_F(Decoder, TakesSetsWithOrdinaryPictures)
+{
+    for (u32 codec : {SOC_CODEC_H264, SOC_CODEC_H265}) {
+        Film film(codec, 320, 240);
+        const Bytes key = film.encode(60);
+        const u8 slice = codec == SOC_CODEC_H264 ? 0x65 : 0x26;
+        const u8 head[] = {0, 0, 0, 1, slice};
+        const Bytes sets(key.begin(), std::ranges::search(key, head).begin());
+        ASSERT_EQ(film.play(key), 0);
+        expectGrey(60);
+        board::clearCalls();
+        for (u8 luma : {90, 120}) {
+            const Bytes other = film.encode(luma);
+            Bytes frame = sets;
+            frame.insert(frame.end(), other.begin(), other.end());
+            ASSERT_EQ(film.play(frame), 0);
+            expectGrey(luma);
+        }
+        EXPECT_EQ(board::callCount("hd_videodec_start"), 0U);
+    }
+}
+
 /** Some encoders call their H.264 key pictures less important: the bits beside a unit's type. */
 TEST_F(Decoder, TakesKeyFramesOfOtherEncoders)
 {

@@ -365,20 +365,69 @@ TEST(Demux, SoundOfEveryPacketCrossesTheRingsEnd)
     }
 }
 
-// The decoder looks for the headers of AAC frames. Standard senders leave them out.
+// The decoder looks for the headers of AAC frames. Standard senders leave them out, and put several
+// frames into a packet.
 TEST(Demux, FramesOfAacGetTheirHeaders)
 {
     const Bytes whole = {0xFF, 0xF1, 0x60, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5};
+    const Bytes first = {0xFF, 0xF9, 0x6C, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5};
+    const Bytes second = {0xFF, 0xF9, 0x6C, 0x40, 1, 0x1F, 0xFC, 6};
     RtpSender sender;
     sender.send(104, 0, true, {0, 16, 0, 5 << 3, 1, 2, 3, 4, 5});
     sender.send(104, 1024, true, whole);
+    sender.send(104, 2048, true, {0, 32, 0, 5 << 3, 0, 1 << 3, 1, 2, 3, 4, 5, 6});
+    for (const Bytes &damaged : {Bytes{0, 16, 0, 3 << 3, 7, 8}, {0, 32, 0, 8}, {0, 0, 1}, {0}})
+        sender.send(104, 4096, true, damaged);
     sender.end();
     Ring ring(1009, DEM_RTP, DEM_RTP);
     ring.play(sender.stream);
-    ASSERT_EQ(ring.frames.size(), 2U);
-    EXPECT_EQ(ring.frames[0].data, (Bytes{0xFF, 0xF9, 0x6C, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5}));
+    ASSERT_EQ(ring.frames.size(), 3U);
+    EXPECT_EQ(ring.frames[0].data, first);
     EXPECT_EQ(ring.frames[1].data, whole);
-    EXPECT_EQ(ring.frames[1].info.timeMs, 64U);
+    EXPECT_EQ(ring.frames[2].data, join({first, second}));
+    EXPECT_EQ(ring.frames[2].info.timeMs, 256U);
+    EXPECT_TRUE(ring.frames[2].info.isTimeGuessed);
+
+    // Each run of a sender is another one for the demultiplexer.
+    Packer packer(MUX_RTP);
+    const Bytes set = makeUnit({0x67}, 40);
+    Bytes described = packer.pack(packer.keyFrame({}, set, set, makeUnit({0x65}, 50), 0));
+    for (u8 i = 0; i < 30; i++) {
+        sender.stream.clear();
+        sender.send(104, 8000 * i, true, {0, 16, 0, 5 << 3, 1, 2, 3, 4, 5});
+        sender.stream[15] = i + 1;
+        described = join({described, sender.stream});
+    }
+    sender.stream.clear();
+    sender.end();
+    ring.frames.clear();
+    ring.play(join({described, sender.stream}));
+    ASSERT_GE(ring.frames.size(), 30U);
+    EXPECT_FALSE(ring.frames.back().info.isTimeGuessed);
+    EXPECT_EQ(ring.frames.back().info.timeMs, 29000U);
+}
+
+/** RTSP has control packets between those of the stream. */
+TEST(Demux, ControlPacketsCostNoOthers)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    RtpSender sender;
+    for (u32 i = 0; i < clip.pictures.size(); i++)
+        sender.sendPicture(clip.pictures[i], 1000 + i * 6000);
+    sender.end();
+    Bytes stream;
+    u32 count = 0;
+    for (size_t at = 0, next; at < sender.stream.size(); at = next) {
+        next = at + (sender.stream[at + 2] | sender.stream[at + 3] << 8);
+        const size_t length = next - at - 4;
+        const auto packet = sender.stream.begin() + long(at) + 4;
+        stream = join({stream, {'$', 0, u8(length >> 8), u8(length)}, {packet, packet + length}});
+        if (count++ % 3 == 0)
+            stream = join({stream, {'$', u8(count % 2 ? 1 : 3), 0, 28}, Bytes(28, '$')});
+    }
+    Ring ring(4099, DEM_RTP, DEM_RTP);
+    ring.play(stream, 777);
+    expectClip(ring.frames, clip, "RTSP");
 }
 
 TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)

@@ -1,6 +1,7 @@
 // What the encryption gives the host comes back through a decode ring, for those who have the key.
 #include <algorithm>
 
+#include "board/audio/control.h"
 #include "board/memory/picture.h"
 #include "dsp/cipher.h"
 #include "dsp/decode.h"
@@ -63,6 +64,19 @@ void write(SHARE_RING_INFO &ring, const Bytes &stream)
     }
 }
 
+/** A low hum in mu-law, as long as a picture of the clip. */
+void sendSound(u64 time)
+{
+    CIPHER_STREAM_SLOT *slot = nullptr;
+    EXPECT_EQ(Cipher_drvGetEmptyStreamData(0, &slot), 0);
+    slot->kind = CIPHER_KIND_AUDIO;
+    slot->timeStamp = time;
+    slot->dataLen = 528;
+    for (u32 i = 0; i < slot->dataLen; i++)
+        slot->data[i] = i / 16 % 2 ? 0xC0 : 0x40;
+    EXPECT_EQ(Cipher_drvPutFullStreamData(0, slot), 0);
+}
+
 /** The stream in the pool; its last picture may still be on its way there. */
 Bytes encrypt(const test::Clip &clip, const NET_POOL_INFO &pool)
 {
@@ -78,13 +92,15 @@ Bytes encrypt(const test::Clip &clip, const NET_POOL_INFO &pool)
         std::ranges::copy(picture.sps, slot->sps);
         std::ranges::copy(picture.pps, slot->pps);
         std::ranges::copy(picture.slices, slot->data);
+        const u64 time = slot->timeStamp;
         EXPECT_EQ(Cipher_drvPutFullStreamData(0, slot), 0);
+        sendSound(time);
     }
     EXPECT_TRUE(waitUntil([&] { return pool.FrmCnt >= clip.pictures.size(); }));
     return join({{pool.vAddr, pool.vAddr + pool.wIdx}, endOfStream()});
 }
 
-TEST(EncryptedPlayback, ShowsThePicturesToWhoHasTheKey)
+TEST(EncryptedPlayback, IsSeenAndHeardByWhoHasTheKey)
 {
     TestHost host(108);
     host.para.decChnCnt = 1;
@@ -126,6 +142,11 @@ TEST(EncryptedPlayback, ShowsThePicturesToWhoHasTheKey)
             display->PutBlit(display, &frame);
         }
         EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+        const std::vector<i16> heard = board::playedSound(0).samples;
+        const auto [lowest, highest] =
+            std::ranges::minmax(heard.empty() ? std::vector<i16>{0} : heard);
+        EXPECT_LT(highest - lowest, 4000) << "noise";
+        EXPECT_EQ(highest - lowest > 1000, key == 1);
     }
 }
 

@@ -76,4 +76,27 @@ TEST(HostFilm, IsSeenPictureByPicture)
     EXPECT_EQ(test::logged("CurDataLen"), 0U) << "sound that waits for its time is no fault";
 }
 
+TEST(HostFilm, SaysOnceWhyItIsNotShown)
+{
+    TestHost host(108);
+    host.para.decChnCnt = 1;
+    host.para.decShareBuf[0].bufLen = 1; // as long as the library wants
+    ASSERT_EQ(host.start(), 0);
+    Log4j_setRecordLevel(LOG_LEVEL_WARN);
+    const auto play = [&](u32 muxType, const std::vector<u8> &stream, const char *line) {
+        ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, muxType}), 0);
+        write(host.para.decShareBuf[0], stream);
+        EXPECT_TRUE(waitUntil([&] { return test::logged(line) == 1; })) << line;
+        EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+        EXPECT_EQ(test::logged(line), 1U);
+    };
+    const std::vector<u8> mediaFirst = {0, 0, 0, 16, 'f', 't', 'y', 'p', 0, 0, 0, 0, 0, 0, 0, 0,
+                                        0, 0, 1, 0,  'm', 'd', 'a', 't', 0, 0, 0, 0, 0, 0, 0, 0};
+    play(STREAM_PACK_MP4, mediaFirst, "mdat before moov");
+    std::vector<u8> pictures;
+    for (u32 i = 0; i < 100; i++)
+        pictures.insert(pictures.end(), {0, 0, 1, 0xE0, 0, 7, 0x80, 0, 0, 0, 0, 1, 0x41});
+    play(STREAM_PACK_PS, pictures, "without a map");
+}
+
 } // namespace

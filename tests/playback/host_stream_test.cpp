@@ -39,6 +39,13 @@ protected:
                       u8(time >> 24), u8(time >> 16), u8(time >> 8), u8(time), 0, 0, 0, 1},
                      payload});
     }
+    /** Readers wait for more than a short packet: this one belongs to nobody. */
+    static Bytes endOfStream()
+    {
+        Bytes end = {3, 0, 44, 1, 0x80, 50};
+        end.resize(300);
+        return end;
+    }
     /** One packet of sound, 20 ms of it. */
     static Bytes makeSound(u32 number)
     {
@@ -116,6 +123,35 @@ TEST_F(HostStream, LastsAsLongAsItsSound)
     EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900));
 }
 
+/** Time stamps of sound count what its codec wants, and of AAC nobody may tell what that is. */
+TEST_F(HostStream, PicturesDoNotWaitForSound)
+{
+    constexpr u32 pictures = 50;
+    constexpr u32 lengthMs = 40;
+    const Bytes sps = makeUnit({0x67}, 40);
+    const Bytes pps = makeUnit({0x68}, 12);
+    for (const auto &[type, clock] : {std::pair{14U, 90U}, {104U, 44U}}) {
+        SCOPED_TRACE(type);
+        Packer packer(MUX_RTP);
+        Bytes stream;
+        for (u32 i = 0; i < pictures; i++) {
+            const Bytes slice = makeUnit({i ? u8{0x41} : u8{0x65}, 0x9A}, 100);
+            stream = join({stream,
+                           packer.pack(i ? packer.frame(slice, lengthMs * i)
+                                         : packer.keyFrame({}, sps, pps, slice, 0)),
+                           makePacket(u8(0x80 | type), i, i * lengthMs * clock, {0, 16, 0, 8, 1})});
+        }
+        ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
+        const u32 before = channel.vidFrmCnt;
+        const auto start = std::chrono::steady_clock::now();
+        play(join({stream, endOfStream()}));
+        ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt + 1 >= before + pictures; }));
+        EXPECT_LT(std::chrono::steady_clock::now() - start,
+                  std::chrono::milliseconds(2 * pictures * lengthMs));
+        ASSERT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    }
+}
+
 /** Its frames have no headers of their own, and nothing tells their rate. */
 TEST_F(HostStream, AacOfAStandardSenderIsHeard)
 {
@@ -177,8 +213,6 @@ TEST_F(HostStream, ComesBackInTheOtherContainer)
         expected = join({expected, slice});
         expectedSound = join({expectedSound, Bytes(160, u8(i))});
     }
-    Bytes end = {3, 0, 44, 1, 0x80, 50}; // readers wait for more than a short packet
-    end.resize(300);
 
     TRANS_PACK_PRM prm = {};
     prm.enable = 1;
@@ -188,7 +222,7 @@ TEST_F(HostStream, ComesBackInTheOtherContainer)
     const auto middle = rtp.begin() + long(rtp.size() / 2);
     play(Bytes(rtp.begin(), middle));
     ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0) << "goes on as it was";
-    play(join({Bytes(middle, rtp.end()), end}));
+    play(join({Bytes(middle, rtp.end()), endOfStream()}));
     Bytes found;
     Bytes foundSound;
     EXPECT_TRUE(waitUntil([&] {
@@ -205,13 +239,65 @@ TEST_F(HostStream, ComesBackInTheOtherContainer)
     prm.srcType = 1;
     prm.dstType = STREAM_PACK_RTP;
     ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_TO_ENC, 0, prm), 0);
-    play(join({program, end}));
+    play(join({program, endOfStream()}));
     EXPECT_TRUE(waitUntil([&] {
         found = test::joinPackets(
             test::streamReader().readRtp(repacked().subspan(start), VIDEO_ENC_TYPE_H264));
         return found.size() >= expected.size();
     }));
     EXPECT_TRUE(found == expected) << found.size();
+}
+
+TEST_F(HostStream, RepackingWaitsForASlowHostButPicturesDoNot)
+{
+    const Bytes sps = makeUnit({0x67}, 40);
+    const Bytes pps = makeUnit({0x68}, 12);
+    Bytes expected = join({sps, pps});
+    Packer rtpPacker(MUX_RTP);
+    Packer psPacker(MUX_PS);
+    Bytes rtp;
+    Bytes program;
+    constexpr u32 pictures = 20;
+    for (u32 i = 0; i < pictures; i++) {
+        const Bytes slice = makeUnit({i ? u8{0x41} : u8{0x65}, 0x9A}, 7000 + i);
+        for (auto [packer, stream] : {std::pair{&rtpPacker, &rtp}, {&psPacker, &program}})
+            *stream = join({*stream, packer->pack(i ? packer->frame(slice, 20 * i)
+                                                    : packer->keyFrame({}, sps, pps, slice, 0))});
+        expected = join({expected, slice});
+    }
+    static u8 memory[9000];
+    SHARE_RING_INFO &back = host.para.ipcShareBuf[0];
+    back.pVirtAddr = memory;
+    back.bufLen = sizeof(memory);
+
+    TRANS_PACK_PRM prm = {};
+    prm.enable = prm.srcType = 1;
+    prm.dstType = STREAM_PACK_RTP;
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_TO_ENC, 0, prm), 0);
+    std::thread writer([&] { play(join({program, endOfStream()})); });
+    Bytes packets;
+    Bytes found;
+    EXPECT_TRUE(waitUntil([&] {
+        for (u32 i = 0; i < 2000 && back.rIdx != dsp::observe(back.wIdx); i++) {
+            packets.push_back(memory[back.rIdx]);
+            dsp::publish(back.rIdx, (back.rIdx + 1) % back.bufLen);
+        }
+        if (packets.size() > expected.size())
+            found = test::joinPackets(test::streamReader().readRtp(packets, VIDEO_ENC_TYPE_H264));
+        return found == expected;
+    })) << found.size();
+    writer.join();
+
+    // The same ring is being played now, and the host reads nothing.
+    prm.srcType = 0;
+    prm.dstType = STREAM_PACK_PS;
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
+    ASSERT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
+    const u32 before = channel.vidFrmCnt;
+    play(join({rtp, endOfStream()}));
+    EXPECT_TRUE(waitUntil([&] { return channel.vidFrmCnt + 1 >= before + pictures; }));
+    prm.enable = 0;
+    EXPECT_EQ(host.send(HOST_CMD_DEC_TRANS_PACK, 0, prm), 0);
 }
 
 TEST(HostPictures, AJpegComesBackAsTheHostWantsIt)
@@ -284,7 +370,15 @@ TEST(DecodePace, FollowsTheStreamsOwnTime)
     EXPECT_EQ(pace.dueMs, start + 1000);
     Vdec_tskAVFpsCtrl(&pace, 6040, 3);
     EXPECT_EQ(pace.dueMs, start + 1037) << "a live stream may catch up";
+    EXPECT_EQ(Vdec_tskAVFpsCtrl(&pace, 7050, 3), 0U) << "its clock has jumped";
     EXPECT_EQ(Vdec_tskAVFpsCtrl(&pace, 90000, 0), 0U) << "another stream";
+
+    const u64 shown = pace.dueMs;
+    EXPECT_GT(Vdec_tskAVFpsCtrl(&pace, 99000, 0), 8000U) << "a picture that stands for seconds";
+    EXPECT_EQ(pace.dueMs, shown + 9000);
+    pace.dueMs -= 9000 + 1900; // the sound between two pictures has taken its time
+    Vdec_tskAVFpsCtrl(&pace, 101000, 0);
+    EXPECT_EQ(pace.dueMs, shown + 100);
 }
 
 } // namespace

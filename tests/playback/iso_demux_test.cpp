@@ -219,6 +219,26 @@ TEST(IsoDemux, PutsParameterSetsAtADelimiter)
     EXPECT_TRUE(playFile(film).pictures.at(0).data == picture) << "files keep it in front";
 }
 
+TEST(IsoDemux, EachFragmentTellsItsTime)
+{
+    const test::Clip &clip = h264Clip();
+    Bytes film = clip.fragmentedFilm;
+    u32 fragments = 0;
+    for (size_t at = find(film, "tfdt"); at < film.size(); at = find(film, "tfdt", at + 1)) {
+        ASSERT_EQ(film[at + 4], 1) << "64 bits";
+        film[at + 11] = 1; // beyond 32 bits
+        film[at + 13] += fragments++;
+    }
+    const Played played = playStream(film, 4000);
+    ASSERT_EQ(played.pictures.size(), clip.pictures.size());
+    const u32 group = test::clipGroup;
+    const auto timeOf = [&](u32 i) { return played.pictures[i].time; };
+    EXPECT_NEAR(timeOf(group - 1) - timeOf(0), (group - 1) * 1000 / test::clipPictureRate, 1);
+    // Two tracks a fragment.
+    EXPECT_NEAR(timeOf(group) - timeOf(0), group * 1000 / test::clipPictureRate + 2 * 65536 / 90,
+                1);
+}
+
 TEST(IsoDemux, OneFilmFollowsAnother)
 {
     const test::Clip &clip = h264Clip();
@@ -351,6 +371,21 @@ TEST(IsoDemux, SurvivesAnIndexCutAnywhere)
         if (cut % 16 == 0)
             playFile(shorter);
     }
+}
+
+/** Billions of samples that lie nowhere: the film ends, and keeps nobody waiting. */
+TEST(IsoDemux, SurvivesAnEndlessIndex)
+{
+    Bytes film = h264Clip().film;
+    const auto put = [&film](size_t at, u32 value) {
+        for (u32 i = 0; i < 4; i++)
+            film[at + i] = static_cast<u8>(value >> (24 - 8 * i));
+    };
+    const size_t sizes = find(film, "stsz") + 8;
+    put(sizes, 1'000'000);
+    put(sizes + 4, 0xFFFFFFFF);
+    put(find(film, "stsc") + 16, 0x7FFFFFFF);
+    expectNextFilm(film);
 }
 
 TEST(IsoDemux, SurvivesDamagedFilms)

@@ -240,9 +240,7 @@ TEST(RtpDemux, PacketsOfEachPayloadFormat)
          RTP_PACKING_STAP,
          0},
         {"codec not known", 96, 0, {0x41, 5, 6}, none, 0, 0},
-        {"AAC", 104, RTP_VIDEO_H264, {0, 16, 0, 2 << 3, 7, 8}, {7, 8}, 0, 0},
         {"AAC of the device", 104, RTP_VIDEO_H264, adts, adts, 0, 0},
-        {"AAC, wrong size", 104, RTP_VIDEO_H264, {0, 16, 0, 3 << 3, 7, 8}, none, 0, 0},
         {"G.711", 0, RTP_VIDEO_H264, {7, 8}, {7, 8}, 0, 0},
         {"no such track", 33, RTP_VIDEO_H264, {7, 8}, none, 0, 0},
     };
@@ -277,8 +275,12 @@ TEST(RtpDemux, GapsAndSendersOfATrack)
 
     for (u8 sender = 2; sender <= 15; sender++)
         EXPECT_EQ(statusOf(100, sender), RTPDEMUX_OK) << int(sender);
-    EXPECT_EQ(reader.readPacket(packetOf(96, 100, slice, 16)), nullptr);
     EXPECT_EQ(statusOf(9, 1), RTPDEMUX_OK);
+    // The table is full: each new sender takes the place of the one that was silent longest.
+    for (u8 sender = 16; sender <= 25; sender++)
+        EXPECT_EQ(statusOf(100, sender), RTPDEMUX_OK) << int(sender);
+    EXPECT_EQ(statusOf(10, 1), RTPDEMUX_OK);
+    EXPECT_EQ(statusOf(12, 1), RTPDEMUX_BAD_PACKET);
 }
 
 /** Pictures as a sender with RFC 2435 cuts them. */

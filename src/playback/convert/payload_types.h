@@ -6,6 +6,7 @@
 #include <iterator>
 #include <span>
 
+#include "pack/byte_reader.h"
 #include "pack/packer.h"
 
 namespace dsp {
@@ -47,6 +48,29 @@ inline bool beginsWholeJpeg(std::span<const u8> payload)
 inline bool beginsWithAdts(std::span<const u8> payload)
 {
     return payload.size() > 7 && payload[0] == 0xFF && payload[1] >> 4 == 0xF;
+}
+
+/**
+ * Hands out the access units of an AAC payload (RFC 3640), which stand behind the headers of them
+ * all. False when these don't tell the size of the payload.
+ */
+template <typename Take>
+bool forEachAacUnit(std::span<const u8> payload, Take take)
+{
+    ByteReader in(payload);
+    const u32 count = in.half() / 16;
+    const std::span<const u8> headers = in.take(2 * count);
+    const auto sizeOf = [headers](u32 unit) {
+        return ByteReader(headers.subspan(2 * unit)).bits(13);
+    };
+    size_t size = 0;
+    for (u32 i = 0; in.isWhole() && i < count; i++)
+        size += sizeOf(i);
+    if (!in.isWhole() || count == 0 || size != in.rest().size())
+        return false;
+    for (u32 i = 0; i < count; i++)
+        take(in.take(sizeOf(i)));
+    return true;
 }
 
 } // namespace dsp

@@ -44,18 +44,23 @@ bool isVideoType(u32 type)
     return std::find(std::begin(types), std::end(types), type) != std::end(types);
 }
 
-/** Time stamps of sound count its samples. */
-u32 audioTime(u32 pts, u32 type, std::span<const u8> descriptor)
+constexpr u32 clockRate = 90000;
+
+/** What time stamps of sound count in a second: its samples, as far as their rate is known. */
+u32 audioClockRate(u32 type, std::span<const u8> frame, std::span<const u8> descriptor)
 {
-    u32 kilohertz = 0;
+    constexpr u32 lowest = 1000;
     if (type == PACK_STREAM_G711A || type == PACK_STREAM_G711U || type == PACK_STREAM_G726 ||
         type == otherG726)
-        kilohertz = 8;
-    else if (type == PACK_STREAM_G722)
-        kilohertz = 16;
-    else if (type == PACK_STREAM_AAC && !descriptor.empty())
-        kilohertz = ByteReader(descriptor.subspan(5)).bits(22) / 1000;
-    return kilohertz ? pts / 90 * kilohertz : pts;
+        return 8000;
+    if (type == PACK_STREAM_G722)
+        return 16000;
+    if (type != PACK_STREAM_AAC)
+        return clockRate;
+    u32 rate = adtsSampleRate(frame);
+    if (rate == 0 && !descriptor.empty())
+        rate = ByteReader(descriptor.subspan(5)).bits(22);
+    return rate < lowest ? clockRate : rate;
 }
 
 } // namespace
@@ -291,6 +296,14 @@ bool PsToRtpConverter::takeVideoUnit(const Pes &pes)
     return copies_.isEmpty() || !pes.isUnitEnd || packVideoUnit(pes.isFrameEnd);
 }
 
+/** Program streams begin their time anew after half a day, that of RTP goes on. */
+void PsToRtpConverter::countAudioTime(const Pes &pes)
+{
+    const u32 rate = audioClockRate(tracks_[AUDIO].type, pes.payload, copies_.find(DSC_TAG_AUDIO));
+    audioPts_ += static_cast<i32>(pes.pts - static_cast<u32>(audioPts_));
+    times_[AUDIO] = static_cast<u32>(audioPts_ * rate / clockRate);
+}
+
 /** Whole pictures: MPEG-2 and JPEG. */
 bool PsToRtpConverter::takePicture(const Pes &pes, bool isMpeg2)
 {
@@ -307,9 +320,10 @@ bool PsToRtpConverter::takePicture(const Pes &pes, bool isMpeg2)
 bool PsToRtpConverter::takeOther(Stream stream, const Pes &pes)
 {
     const u32 type = tracks_[stream].type;
-    if (pes.hasPts)
-        times_[stream] =
-            stream == AUDIO ? audioTime(pes.pts, type, copies_.find(DSC_TAG_AUDIO)) : pes.pts;
+    if (pes.hasPts && stream == AUDIO)
+        countAudioTime(pes);
+    else if (pes.hasPts)
+        times_[stream] = pes.pts;
     if (stream == PRIVATE) {
         if (pes.payload.size() >= 12 && pes.payload[0] == 1 && pes.payload[1] == 1)
             return takeTemperature(pes);

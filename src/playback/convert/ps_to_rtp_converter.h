@@ -55,6 +55,7 @@ private:
     bool takeVideoUnit(const Pes &pes);
     bool takePicture(const Pes &pes, bool isMpeg2);
     bool takeOther(Stream stream, const Pes &pes);
+    void countAudioTime(const Pes &pes);
     bool takeTemperature(const Pes &pes);
     bool gather(Gathered &unit, Payload data);
 
@@ -76,6 +77,7 @@ private:
     Gathered video_; // H.264 and H.265
     Gathered other_;
     u32 times_[STREAM_COUNT] = {};
+    i64 audioPts_ = 0; // 90 kHz, beyond the 32 bits of a packet's
     u32 frameCount_ = 0;
     u32 written_ = 0;
     u32 packetCount_ = 0;

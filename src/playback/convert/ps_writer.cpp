@@ -99,7 +99,7 @@ void RtpToPsConverter::writeMap()
         closeLength(length, out);
     }
     if (param_.streamFlags & PACK_HAS_AUDIO) {
-        out.byte(audioType());
+        out.byte(mapAudioType_ = audioType());
         out.byte(audioId);
         length = openLength();
         if (isOwn)

@@ -7,26 +7,42 @@
 #include <new>
 #include <utility>
 
+#include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
+#include "pack/video_codec.h"
+#include "platform/log.h"
 #include "playback/convert/payload_types.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 #include "playback/convert/video_headers.h"
 
+LOG_SOURCE("DSP", "demux");
+
 namespace dsp {
 namespace {
 
-constexpr u32 clockRate = 45000;
 constexpr u32 privatePayload = 112;
 constexpr u32 h265Private = 0xB2; // the older number of H.265
 
-u32 audioClockRate(u32 streamType)
+u32 audioClockRate(u32 streamType, u32 sampleRate)
 {
+    if (streamType == PACK_STREAM_AAC)
+        return g_lSampleFrequencyIndex[sampleRateIndex(sampleRate)]; // as the frames' headers tell
     if (streamType == 0x9B)
         return 16000;
     const bool isSpeech = (streamType >= 0x90 && streamType <= 0x93) || streamType == 0x96 ||
                           (streamType >= 0x98 && streamType <= 0x9A) || streamType == 0x9C;
     return isSpeech ? 8000 : 90000;
+}
+
+/** Whether parameter sets begin here, alone or with other units. */
+bool beginsKeyFrame(std::span<const u8> payload)
+{
+    constexpr u32 h264Types[] = {7, 24};
+    constexpr u32 h265Types[] = {32, 48};
+    return !payload.empty() &&
+           (std::ranges::count(h264Types, h264Codec.nal.type(payload[0])) != 0 ||
+            std::ranges::count(h265Types, h265Codec.nal.type(payload[0])) != 0);
 }
 
 } // namespace
@@ -70,6 +86,7 @@ u32 RtpToPsConverter::convert(Payload packet)
         return RTPTOPS_OK;
     if (known)
         (known->isVideo ? videoType() : audioType()) = known->streamType;
+    hasAudioType_ |= known && !known->isVideo;
 
     hasMarker_ = packet[1] >> 7;
     const u32 timestamp = ByteReader(packet.subspan(4)).word();
@@ -86,7 +103,12 @@ u32 RtpToPsConverter::convert(Payload packet)
     }
     if (!isAudio)
         countVideoTime(timestamp);
-    if ((param_.copiesDescriptors && copies_.isEmpty()) || (!videoType() && !audioType()))
+    if (param_.copiesDescriptors && copies_.isEmpty()) {
+        if (isVideo && beginsKeyFrame(payload) && !std::exchange(isForeign_, true))
+            LOG_WARN("RTP stream can't be re-packed without the device's descriptors");
+        return RTPTOPS_OK;
+    }
+    if (!videoType() && !audioType())
         return RTPTOPS_OK;
     if (packet[0] & 0x10 && !readExtension(payload))
         return RTPTOPS_OK;
@@ -147,24 +169,31 @@ void RtpToPsConverter::countVideoTime(u32 timestamp)
     hasFrameEnd_ = false;
 }
 
-/** Sound follows the picture's clock. False while there has been no picture. */
+/**
+ * Sound begins with a picture, and then has its own clock, until both are too far apart. False
+ * while there has been no picture.
+ */
 bool RtpToPsConverter::countAudioTime(u32 timestamp)
 {
+    constexpr i32 mostApart = clockRate / 2;
     const bool hasVideo = param_.streamFlags & PACK_HAS_VIDEO;
     if (hasVideo && !hasPicture_)
         return false;
     const bool isFirst = !std::exchange(hasAudioTime_, true);
-    const u64 rate = audioClockRate(audioType());
-    if (std::exchange(isSoundBehind_, false)) {
-        pts_ = videoTime_;
-    } else if (isFirst) {
-        pts_ = static_cast<u32>(u64{timestamp} * clockRate / rate);
-    } else {
-        const u64 step = std::abs(i64{static_cast<i32>(timestamp - audioStamp_)});
-        pts_ = audioTime_ + static_cast<u32>(step * clockRate / rate);
-    }
+    const i64 rate = audioClockRate(audioType(), stream_.audio.uiSampleRate);
+    const i64 step = isFirst ? i64{timestamp} : i64{static_cast<i32>(timestamp - audioStamp_)};
+    const i64 ticks = step * clockRate + audioRest_;
+    audioTime_ += static_cast<u32>(ticks / rate);
+    audioRest_ = ticks % rate;
     audioStamp_ = timestamp;
-    audioTime_ = pts_;
+    // Pictures can stand for seconds, so that only a new one tells where sound should be.
+    const bool isNewPicture = std::exchange(isSoundBehind_, false);
+    const bool isApart = std::abs(static_cast<i32>(audioTime_ - videoTime_)) > mostApart;
+    if (isNewPicture && (isFirst || isApart)) {
+        audioTime_ = videoTime_;
+        audioRest_ = 0;
+    }
+    pts_ = audioTime_;
     return true;
 }
 
@@ -237,7 +266,8 @@ void RtpToPsConverter::readDescriptors()
     }
     if (const Payload types = copies_.find(DSC_TAG_STREAM); !types.empty()) {
         videoType() = types[2] == h265Private ? u32{PACK_STREAM_H265} : types[2];
-        audioType() = types[3];
+        if (!hasAudioType_) // the packets of sound know better
+            audioType() = types[3];
     }
 }
 

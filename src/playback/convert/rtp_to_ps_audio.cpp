@@ -33,6 +33,9 @@ u32 RtpToPsConverter::takeAudio(Payload payload)
 {
     if (payload.empty())
         return RTPTOPS_OK;
+    // The map comes with a picture, before the first packet of sound has told its codec.
+    if (mapCount_ != 0 && mapAudioType_ != audioType())
+        writeMap();
     switch (audioType()) {
     case AMR_NARROW:
         takeAmr(payload, narrowSizes);
@@ -81,26 +84,24 @@ void RtpToPsConverter::takeAmr(Payload payload, Payload sizes)
     }
 }
 
-/** One access unit, which gets an ADTS header. */
+/** Access units, of which each gets an ADTS header. */
 bool RtpToPsConverter::takeAac(Payload payload)
 {
-    constexpr u32 auHeaderBits = 16;
     if (stream_.encryptMode || beginsWithAdts(payload)) {
         writeAudio(payload);
         return true;
     }
-    ByteReader in(payload);
-    const u32 headerBits = in.half();
-    const u32 size = in.bits(13);
-    in.bits(3);
-    const Payload unit = in.rest();
-    if (!in.isWhole() || headerBits / 8 != auHeaderBits / 8 || size != unit.size())
-        return false;
-
     // Descriptors and own settings both tell whether there are two channels.
     const u32 channels = (stream_.audio.uiAudioAttr & 1) + 1;
-    writeAudio(unit, makeAdtsHeader(stream_.audio.uiSampleRate, channels, size));
-    return true;
+    const u32 rate = stream_.audio.uiSampleRate;
+    const u32 start = pts_;
+    u64 samples = 0;
+    return forEachAacUnit(payload, [&](Payload unit) {
+        const u64 ticks = samples * clockRate / g_lSampleFrequencyIndex[sampleRateIndex(rate)];
+        pts_ = start + static_cast<u32>(ticks);
+        writeAudio(unit, makeAdtsHeader(rate, channels, unit.size()));
+        samples += aacFrameSamples;
+    });
 }
 
 } // namespace dsp

@@ -107,6 +107,8 @@ private:
     Kept<128> pps_;
     Kept<256> vol_;
     bool hasSets_ = false;
+    bool hasAudioType_ = false; // from its packets
+    bool isForeign_ = false;    // key frames come without descriptors
 
     // Of the current call
     RTPTOPS_PROC_PARAM *call_ = nullptr;
@@ -116,6 +118,7 @@ private:
     u32 frameKind_ = KIND_I;
     u32 frameCount_ = 0;
     u32 mapCount_ = 0;
+    u32 mapAudioType_ = 0;
     u32 mjpegCount_ = 0;
     u32 privateType_ = 0;
     bool hasFrameEnd_ = false;
@@ -126,13 +129,16 @@ private:
     bool needsPrivatePts_ = true;
     bool hasKeyVop_ = false;
 
-    // 45 kHz, but for the time stamps
+    static constexpr u32 clockRate = 45000;
+
+    // In its ticks, but for the time stamps
     bool hasVideoTime_ = false;
     bool hasAudioTime_ = false;
     bool hasPicture_ = false;
     bool isSoundBehind_ = false; // none since the last picture
     u32 videoStamp_ = 0;
     u32 audioStamp_ = 0;
+    i64 audioRest_ = 0; // of a tick, in parts of the sound's clock
     u32 videoTime_ = 0;
     u32 audioTime_ = 0;
     u32 pts_ = 0;

@@ -19,6 +19,13 @@ constexpr u32 DEM_JOIN_SIZE = 3 * (64 << 10); // holds a packet of the largest s
 /** What the frame in progress has. */
 enum DEM_NAL_FLAGS : u32 { DEM_NAL_SPS = 1, DEM_NAL_PPS = 2, DEM_NAL_SLICE = 4, DEM_NAL_VPS = 16 };
 
+/** What the pictures' parameter sets tell of the key with which an enciphered stream is read. */
+enum DEM_KEY_STATE : u32 {
+    DEM_KEY_UNKNOWN, // there have been no pictures
+    DEM_KEY_DOUBTFUL,
+    DEM_KEY_RIGHT,
+};
+
 enum DEM_STREAM_MODE : u32 { DEM_STREAM_VIDEO = 1, DEM_STREAM_AUDIO = 2 };
 
 /** The frame in progress, and its current unit. */
@@ -98,11 +105,14 @@ struct DEM_CHN {
     u32 audioType; // sound can come between two pieces of a picture
     u32 audioTimeMs;
     u32 audioEncrypted;
+    u32 audioTimeGuessed;
     u32 privateType;
     u32 audioEnable;
     u32 videoEnable;
+    u32 keyState; // DEM_KEY_STATE
     u32 isfrmOut; // a frame waits for DEM_OutData
     u32 hdrReady;
+    u32 isForeign; // a program stream without the device's descriptors
 };
 
 /** A piece of the stream, from whichever library. */
@@ -115,6 +125,7 @@ struct DEM_PIECE {
     bool isUnitEnd;
     bool isFrameEnd;
     bool isEncrypted;
+    bool isTimeGuessed = false;
 };
 
 namespace dsp {
@@ -197,7 +208,7 @@ void endPiece(DEM_CHN &chn, bool needsSets = true);
 /** Adds a piece of a JPEG picture, and hands it out with its last one. */
 void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece);
 
-/** `header` goes before the piece. */
+/** Adds a piece, behind `header`, to the sound that waits. */
 void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece, std::span<const u8> header = {});
 void takePrivate(DEM_CHN &chn, const DEM_PIECE &piece);
 

@@ -190,7 +190,7 @@ void resetFrames(DEM_CHN &chn)
 {
     chn.outDataLen = chn.audDataLen = chn.prvtDataLen = 0;
     chn.readIdx = chn.writeIdx = chn.unreadLen = 0;
-    chn.isfrmOut = chn.hdrReady = 0;
+    chn.isfrmOut = chn.hdrReady = chn.keyState = chn.isForeign = 0;
     chn.frame = {};
     chn.frame.dataAddr = chn.frmOutBuf;
 }
@@ -389,6 +389,7 @@ i32 handAudio(DEM_CHN &chn, DEM_BUF &buf)
     }
     buf.frameType = DEM_FRAME_AUDIO;
     buf.timeMs = chn.audioTimeMs;
+    buf.isTimeGuessed = chn.audioTimeGuessed;
     buf.encrypted = chn.audioEncrypted;
     buf.encType = chn.audioType;
     handData(buf, chn.audOutBuf, chn.audOutBufLen, chn.audDataLen);

@@ -95,7 +95,10 @@ enum DEM_FRAME_TYPE : u32 {
     DEM_FRAME_MJPEG = 6,
 };
 
-/** A frame. The caller sets bufType, addr and bufLen; without an address it gets the channel's. */
+/**
+ * A frame, or the AAC frames of one packet, each with its ADTS header. The caller sets bufType,
+ * addr and bufLen; without an address it gets the channel's.
+ */
 struct DEM_BUF {
     u32 bufType;   // DEM_BUF_TYPE
     u32 frameType; // DEM_FRAME_TYPE
@@ -115,9 +118,10 @@ struct DEM_BUF {
     u8 *spsAddr;
     u8 *ppsAddr;
     u8 *bodyAddr;
-    u32 hdrReady; // 1 once there have been parameter sets, or a JPEG picture
+    u32 hdrReady;      // 1 once there have been parameter sets, or a JPEG picture
+    u32 isTimeGuessed; // 1: sound of which nobody has told what its time stamps count
 };
-static_assert(sizeof(DEM_BUF) == 76);
+static_assert(sizeof(DEM_BUF) == 80);
 
 extern "C" {
 i32 DemuxControl(u32 cmd, void *inBuf, void *outBuf);

@@ -92,7 +92,8 @@ struct ISODEMUX_FILM {
     ISODEMUX_OUTPUT output;
 
     // Streams.
-    u32 isPlain; // the index lists samples: no fragments
+    u32 isPlain;      // the index lists samples: no fragments
+    u32 isMediaFirst; // before the index: nothing can be shown
     u32 isIndexFound;
     u32 isIndexRead;
     u32 indexFailure;

@@ -52,6 +52,13 @@ ISODEMUX_TRACK &current(ISODEMUX_CTX &ctx)
     return ctx.film.tracks[ctx.film.fragment.track];
 }
 
+/** The time of a track's next sample, in units of the track. */
+void setElapsed(ISODEMUX_STREAM &stream, const ISODEMUX_TRACK &track, u64 elapsed)
+{
+    stream.elapsed = elapsed;
+    stream.timeMs = static_cast<u32>(elapsed * 1000 / track.timescale);
+}
+
 /** Enters a run of samples. */
 u32 read_trun_box(ISODEMUX_CTX &ctx, IsoBox box)
 {
@@ -111,9 +118,25 @@ u32 read_tfhd_box(ISODEMUX_CTX &ctx, IsoBox box)
     return ISODEMUX_OK;
 }
 
+/** When the first sample of the fragment is decoded: durations alone can lead astray. */
+u32 read_tfdt_box(ISODEMUX_CTX &ctx, IsoBox box)
+{
+    const ISODEMUX_TRACK &track = current(ctx);
+    ByteReader in(box.payload());
+    const bool isLong = in.byte() == 1;
+    in.skip(3);
+    u64 start = in.word();
+    if (isLong)
+        start = start << 32 | in.word();
+    if (in.isWhole() && track.handler != 0 && track.timescale != 0)
+        setElapsed(ctx.film.streams[kindOf(track.handler)], track, start);
+    return ISODEMUX_OK;
+}
+
 u32 read_traf_box(ISODEMUX_CTX &ctx, IsoBox box)
 {
     static constexpr IsoBoxReader readers[] = {{codecTag("tfhd"), read_tfhd_box},
+                                               {codecTag("tfdt"), read_tfdt_box},
                                                {codecTag("trun"), countRun}};
     const u32 status = walkBoxes(ctx, box.payload(), readers);
     auto &run = current(ctx).run;
@@ -222,8 +245,7 @@ u32 get_frame_param(ISODEMUX_CTX &ctx)
         track.run.dataStart += sample.size;
         ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
         film.output.time_stamp = film.output.decodeTime = stream.timeMs;
-        stream.elapsed += sample.duration;
-        stream.timeMs = static_cast<u32>(stream.elapsed * 1000 / track.timescale);
+        setElapsed(stream, track, stream.elapsed + sample.duration);
         film.fragment.track = get_next_track_num(film);
 
         const u32 status = get_frame_data(ctx, index, start, sample.size);

@@ -16,17 +16,14 @@ constexpr u32 unitHeadSize = unitLengthSize + 1;
 /** What the NAL unit types of a codec mean. */
 struct UnitTypes {
     NalFormat nal;
-    u32 firstSlice;
-    u32 lastSlice;
     u32 firstSet; // of the parameter sets
     u32 lastSet;
     u32 delimiter;
 
-    bool isSlice(u32 type) const { return type >= firstSlice && type <= lastSlice; }
     bool isSet(u32 type) const { return type >= firstSet && type <= lastSet; }
 };
-constexpr UnitTypes h264Units = {h264Codec.nal, 1, 5, 7, 8, 9};
-constexpr UnitTypes h265Units = {h265Codec.nal, 0, 31, 32, 34, 35};
+constexpr UnitTypes h264Units = {h264Codec.nal, 7, 8, 9};
+constexpr UnitTypes h265Units = {h265Codec.nal, 32, 34, 35};
 
 const UnitTypes &unitTypes(u32 codec)
 {
@@ -52,7 +49,7 @@ u32 restoreVideo(ISODEMUX_CTX &ctx, const ISODEMUX_TRACK &track, u32 sample, u32
             if (end != unit)
                 memmove(end, unit, whole);
             end += whole;
-            if (firstSlice == ~0U && types.isSlice(type))
+            if (firstSlice == ~0U && types.nal.isSlice(type))
                 firstSlice = type;
         }
         unit += whole;
@@ -118,7 +115,7 @@ bool startsWithKeySlice(FILE *file, const UnitTypes &types, u64 offset, u32 size
     while (size >= unitHeadSize && iso_fseek(file, offset, SEEK_SET) == ISODEMUX_OK &&
            unit.read(file, size) == ISODEMUX_OK) {
         const u32 type = types.nal.type(unit.header);
-        if (types.isSlice(type))
+        if (types.nal.isSlice(type))
             return types.nal.isKeySlice(type);
         offset += unitLengthSize + unit.length;
         size -= unitLengthSize + unit.length;

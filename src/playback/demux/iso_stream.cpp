@@ -4,7 +4,10 @@
 #include <limits>
 #include <new>
 
+#include "platform/log.h"
 #include "playback/demux/iso_context.h"
+
+LOG_SOURCE("DSP", "demux");
 
 namespace dsp {
 namespace {
@@ -96,9 +99,13 @@ i32 findFirst(ISODEMUX_CTX &ctx)
     return best;
 }
 
-/** Chooses the next sample. One that has passed by, or lies outside the media data, is lost. */
+/**
+ * Chooses the next sample. One that has passed by, or lies outside the media data, is lost. An
+ * index can list billions of these: after so many in a row nothing more is expected of the film.
+ */
 u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
 {
+    constexpr u32 mostLost = 100'000;
     ISODEMUX_FILM &film = ctx.film;
     auto &frame = film.frame;
     i32 kind = isoVideo;
@@ -111,8 +118,9 @@ u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
             return status;
         film.streams[kind].next++;
     } else {
+        u32 lost = 0;
         do {
-            kind = findFirst(ctx);
+            kind = lost++ <= mostLost ? findFirst(ctx) : -1;
             if (kind < 0)
                 return ISODEMUX_END;
             film.streams[kind].next++;
@@ -183,6 +191,10 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
     u32 code = 0;
     for (u32 end = 4; end < unread.size(); end++) {
         code = code << 8 | unread[end];
+        if (type == codecTag("moov") && code == codecTag("mdat") && !ctx.film.isMediaFirst) {
+            ctx.film.isMediaFirst = 1;
+            LOG_WARN("mp4 film has mdat before moov, it can't be played");
+        }
         if (end < boxHeader - 1 || (code != type && code != codecTag("ftyp")))
             continue;
         const u32 start = end + 1 - boxHeader;

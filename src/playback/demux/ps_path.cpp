@@ -1,7 +1,9 @@
 // Frames from a ring with the device's own program streams.
 #include <cstring>
+#include <utility>
 
 #include "pack/packer.h"
+#include "pack/start_code.h"
 #include "platform/log.h"
 #include "playback/demux/channel.h"
 
@@ -33,6 +35,19 @@ bool DemCheckEncryptNalu(DEM_CHN &chn, std::span<const u8> unit, const DSC_VIDEO
         (info.frameKind == DSC_FRAME_OTHER && isKeyUnit))
         LOG_WARN("DemDecryptData nalu type err, %x!", type);
     return true;
+}
+
+/** Once for each stream; one that is read from its middle may bring them later. */
+void tellForeign(DEM_CHN &chn)
+{
+    if (!std::exchange(chn.isForeign, 1))
+        LOG_WARN("program stream can't be played without a map with the device's descriptors");
+}
+
+/** Whether a packet of pictures begins here. */
+bool beginsVideo(std::span<const u8> data)
+{
+    return data.size() > 3 && startCodeLength(data) == 3 && mpeg2_is_video_stream(data[3]);
 }
 
 void PsDemVideoFrame(DEM_CHN &chn, const MPEG2DEMUX_OUTPUT &output, const DEM_PIECE &piece)
@@ -99,9 +114,7 @@ void takeOutput(DEM_CHN &chn, const MPEG2DEMUX_OUTPUT &output)
         return;
     }
     if (!info) {
-        LOG_ERROR("%s", isVideo   ? "p_output->ext_info  is null"
-                        : isAudio ? "PsDemAudioFrame failed!"
-                                  : "PsDemPrivtFrame failed!");
+        tellForeign(chn);
         return;
     }
     DEM_PIECE piece = {.data = {output.output_buf, output.output_len},
@@ -132,6 +145,8 @@ i32 PsUnpack(DEM_CHN &chn)
         left = call.left;
         if (call.p_output && call.p_output->output_len != 0)
             takeOutput(chn, *call.p_output);
+        else if (!call.p_output && left < window.size() && beginsVideo(window))
+            tellForeign(chn); // nobody has told what is in it
         return status <= MPEG2DEMUX_SKIPPED ? 0 : Dem_GetErrCode(DEM_PS, status);
     });
 }

@@ -40,18 +40,19 @@ private:
 };
 
 struct Unit {
-    enum Kind { none, incomplete, found } kind;
+    enum Kind { none, incomplete, found, control } kind;
     u32 headerSize;
     u32 length; // of the packet
 };
 
-/** What stands at the read index. */
+/** What stands at the read index. Of interleaved units the odd channels have control packets. */
 Unit readUnit(const DEM_CHN &chn)
 {
+    constexpr u32 channels = 4; // of pictures and sound
     const RingBytes bytes(chn, chn.readIdx);
     const bool isMarked = bytes.isMarker();
     const bool isPool = isMarked || bytes.isPrefix();
-    const bool isInterleaved = !isPool && bytes.isInterleaved() && (bytes[1] == 0 || bytes[1] == 2);
+    const bool isInterleaved = !isPool && bytes.isInterleaved() && bytes[1] < channels;
     if (!isPool && !isInterleaved)
         return {Unit::none, 0, 0};
     if (isPool && chn.unreadLen <= markerSize + prefixSize)
@@ -73,16 +74,18 @@ Unit readUnit(const DEM_CHN &chn)
         return {Unit::none, 0, 0}; // it could never be there whole
     if (length > chn.unreadLen - headerSize)
         return {Unit::incomplete, headerSize, length};
+    const Unit unit = {isInterleaved && bytes[1] % 2 ? Unit::control : Unit::found, headerSize,
+                       length};
     if (chn.unreadLen - headerSize - length <= slack)
-        return {Unit::found, headerSize, length};
+        return unit;
 
     const u32 nextPosition = (chn.readIdx + headerSize + length) % chn.orgBufLen;
     const RingBytes next(chn, nextPosition);
     const bool isNext =
         isPool ? next.isMarker() || next.isPrefix() || (next[0] == 0 && nextPosition % 4 != 0)
-               : next.isInterleaved() && next[1] <= 4 && next[1] % 2 == 0;
+               : next.isInterleaved() && next[1] <= channels;
     if (isNext)
-        return {Unit::found, headerSize, length};
+        return unit;
     LOG_WARN("rtp demux sync lost!%x %x %x %x pos %d nextPos %d", next[0], next[1], next[2],
              next[3], chn.readIdx, nextPosition);
     return {Unit::none, 0, 0};
@@ -95,17 +98,24 @@ i32 DemSearchPackStart(DEM_CHN &chn)
     if (chn.unreadLen < smallestUnread)
         return -1;
     u32 skipped = 0;
-    for (; chn.unreadLen > prefixSize; skipped++) {
+    while (chn.unreadLen > prefixSize) {
         const Unit unit = readUnit(chn);
-        if (unit.kind == Unit::incomplete)
+        switch (unit.kind) {
+        case Unit::incomplete:
             return -1;
-        if (unit.kind == Unit::found) {
+        case Unit::found:
             consume(chn, unit.headerSize);
             return static_cast<i32>(unit.length);
+        case Unit::control:
+            consume(chn, unit.headerSize + unit.length);
+            break;
+        case Unit::none:
+            consume(chn, 1);
+            skipped++;
         }
-        consume(chn, 1);
     }
-    LOG_WARN("chan = %d rtpUnpack search start code skip %d bytes", chn.chnNum, skipped);
+    if (skipped != 0)
+        LOG_WARN("chan = %d rtpUnpack search start code skip %d bytes", chn.chnNum, skipped);
     return -1;
 }
 

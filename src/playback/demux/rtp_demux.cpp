@@ -78,10 +78,13 @@ RtpDemuxer::RtpDemuxer(const RTPDEMUX_PARAM &param, u8 *buffers)
     }
 }
 
-/** Further senders of a payload type get tracks of their own, as long as there is room. */
+/**
+ * Further senders of a payload type get tracks of their own, as long as there is room, and then
+ * that of the sender who has been silent longest.
+ */
 RTP_TRACK *RtpDemuxer::findTrack(u32 payloadType, u32 ssrc)
 {
-    const RTP_TRACK *last = nullptr;
+    RTP_TRACK *silent = nullptr;
     for (RTP_TRACK &track : std::span(tracks_).first(trackCount_)) {
         if (track.payloadType != payloadType)
             continue;
@@ -89,15 +92,19 @@ RTP_TRACK *RtpDemuxer::findTrack(u32 payloadType, u32 ssrc)
             track.ssrc = ssrc;
             return &track;
         }
-        last = &track;
+        if (!silent || packetCount_ - track.lastPacket > packetCount_ - silent->lastPacket)
+            silent = &track;
     }
-    if (!last || trackCount_ >= RTPDEMUX_TRACK_MAX)
+    if (!silent)
         return nullptr;
-    RTP_TRACK &added = tracks_[trackCount_++];
-    added.codec = last->codec;
-    added.payloadType = payloadType;
-    added.ssrc = ssrc;
-    return &added;
+    const bool hasRoom = trackCount_ < RTPDEMUX_TRACK_MAX;
+    RTP_TRACK &track = hasRoom ? tracks_[trackCount_++] : *silent;
+    track.codec = silent->codec;
+    track.payloadType = payloadType;
+    track.ssrc = ssrc;
+    track.lastSequence = 0;
+    track.hasPictures = false;
+    return &track;
 }
 
 DSC_TRACK_INFO *RtpDemuxer::firstInfo(RtpMedia media)
@@ -106,6 +113,14 @@ DSC_TRACK_INFO *RtpDemuxer::firstInfo(RtpMedia media)
         if (const Format *format = findFormat(track.codec); format && format->media == media)
             return &track.info;
     return nullptr;
+}
+
+/** Descriptors tell of the stream's sound, whichever track has it. */
+DSC_TRACK_INFO &RtpDemuxer::currentInfo()
+{
+    const Format *format = findFormat(track_->codec);
+    const bool isAudio = format && format->media == RtpMedia::audio;
+    return isAudio ? *firstInfo(RtpMedia::audio) : track_->info;
 }
 
 /** Type, length in words, and data; the record is alone in its packet. */
@@ -190,6 +205,7 @@ bool RtpDemuxer::takePacket(Payload packet)
     track_ = findTrack(payloadType, ssrc);
     if (!track_)
         return false;
+    track_->lastPacket = ++packetCount_;
     track_->timeStamp = timeStamp;
     track_->flags = hasMarker ? u32{RTP_MARKER} : 0;
     if (hasExtension && !takeExtension(payload))
@@ -216,7 +232,7 @@ void RtpDemuxer::output(Payload piece)
                .ssrc = track.ssrc,
                .hasGap = hasGap_,
                .streamInfo = hasDescriptors() ? &streamInfo_ : nullptr,
-               .trackInfo = hasDescriptors() || isEncrypted() ? &track_->info : nullptr,
+               .trackInfo = hasDescriptors() || isEncrypted() ? &currentInfo() : nullptr,
                .mfi = &mfi_};
     if (callback_)
         callback_(&output_, user_);

@@ -19,7 +19,8 @@ struct RTP_TRACK {
     u32 payloadType;
     u32 lastSequence;
     u32 timeStamp;
-    u32 ssrc; // 0: none yet
+    u32 ssrc;       // 0: none yet
+    u32 lastPacket; // its number among all packets
     u32 flags;
     u32 packing;      // RTP_PACKING
     bool hasPictures; // JPEG where a film was announced
@@ -53,6 +54,7 @@ private:
     bool takePayload(Payload payload);
     RTP_TRACK *findTrack(u32 payloadType, u32 ssrc);
     DSC_TRACK_INFO *firstInfo(RtpMedia media);
+    DSC_TRACK_INFO &currentInfo();
     void checkSequence(u32 sequence);
     void output(Payload piece);
 
@@ -61,7 +63,6 @@ private:
     bool takeH264(Payload payload);
     bool takeH265(Payload payload);
     bool takeSvac(Payload payload);
-    bool takeAac(Payload payload);
     bool takeMpeg(Payload payload);
     bool takeWhole(Payload payload);
     bool takeSingleUnit(Payload payload);
@@ -89,6 +90,7 @@ private:
     std::array<RTP_TRACK, RTPDEMUX_TRACK_MAX + 1> tracks_ = {}; // and private data
     u32 trackCount_ = 0;
     RTP_TRACK *track_ = nullptr; // of the current packet
+    u32 packetCount_ = 0;
     bool hasGap_ = false;
     u32 codec_ = 0; // of the video, within one call
     DSC_STREAM_INFO streamInfo_ = {};

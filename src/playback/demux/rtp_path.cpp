@@ -35,12 +35,14 @@ DSC_AUDIO_INFO soundInfo(const RTPDEMUX_OUTPUT &output)
     return output.streamInfo && output.trackInfo ? output.trackInfo->audio : DSC_AUDIO_INFO();
 }
 
-/** Of AAC only the descriptors tell the rate. */
-u32 soundRate(const RTPDEMUX_OUTPUT &output)
+/** What the time stamps of sound count in a second. */
+u32 soundClock(const RTPDEMUX_OUTPUT &output, u32 aacRate)
 {
-    const u32 told = soundInfo(output).sampleRate;
-    if (output.output_type == RTP_AUDIO_AAC && told >= 1000)
-        return told;
+    constexpr u32 mpegClock = 90000;
+    if (output.output_type == RTP_AUDIO_AAC)
+        return aacRate;
+    if (output.output_type == RTP_AUDIO_MPEG)
+        return mpegClock;
     u32 code = 0;
     DemAudEncTypeCheck(output.output_type, code);
     return Demux_audioSampleRateByCodec(code);
@@ -48,20 +50,30 @@ u32 soundRate(const RTPDEMUX_OUTPUT &output)
 
 void RtpDemAudioFrame(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
 {
+    // Of AAC only the descriptors tell the rate. Without them it is that at which streams are
+    // played.
+    constexpr u32 playedRate = 8000;
+    constexpr u32 lowestRate = 1000;
+    const DSC_AUDIO_INFO info = soundInfo(output);
+    const bool isRateKnown = info.sampleRate >= lowestRate;
+    const u32 aacRate = isRateKnown ? info.sampleRate : playedRate;
+
     DEM_PIECE piece = describe(output);
-    piece.timeMs = static_cast<u32>(u64{output.time_stamp} * 1000 / soundRate(output));
+    piece.timeMs = static_cast<u32>(u64{output.time_stamp} * 1000 / soundClock(output, aacRate));
+    piece.isTimeGuessed = output.output_type == RTP_AUDIO_AAC && !isRateKnown;
+    piece.isUnitStart = true;
     piece.isFrameEnd = true; // the marker of sound may only tell where talk begins
     if (output.output_type != RTP_AUDIO_AAC || piece.isEncrypted || beginsWithAdts(piece.data)) {
         takeAudio(chn, piece);
         return;
     }
     // The decoder finds frames of AAC by their headers, which standard senders leave out, and hears
-    // nothing at a wrong rate. When nobody tells it, it is the one at which streams are played.
-    constexpr u32 playedRate = 8000;
-    const DSC_AUDIO_INFO info = soundInfo(output);
-    takeAudio(chn, piece,
-              makeAdtsHeader(info.sampleRate ? info.sampleRate : playedRate,
-                             std::max(info.channels, 1U), piece.data.size()));
+    // nothing at a wrong rate.
+    forEachAacUnit(piece.data, [&](std::span<const u8> unit) {
+        piece.data = unit;
+        takeAudio(chn, piece, makeAdtsHeader(aacRate, std::max(info.channels, 1U), unit.size()));
+        piece.isUnitStart = false;
+    });
 }
 
 /** The parameter set of the packet before, which had come before the codec was known. */

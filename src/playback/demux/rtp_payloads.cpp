@@ -1,4 +1,4 @@
-// RTP payloads of H.264 (RFC 6184), H.265 (RFC 7798), SVAC, AAC (RFC 3640) and MPEG (RFC 2250).
+// RTP payloads of H.264 (RFC 6184), H.265 (RFC 7798), SVAC and MPEG (RFC 2250).
 #include <algorithm>
 #include <cstring>
 #include <utility>
@@ -77,7 +77,7 @@ const RtpDemuxer::Format RtpDemuxer::formats[] = {
     {RTP_AUDIO_MPEG, RtpMedia::audio, &RtpDemuxer::takeMpeg},
     {RTP_AUDIO_G722, RtpMedia::audio, &RtpDemuxer::takeWhole},
     {RTP_AUDIO_G726, RtpMedia::audio, &RtpDemuxer::takeWhole},
-    {RTP_AUDIO_AAC, RtpMedia::audio, &RtpDemuxer::takeAac},
+    {RTP_AUDIO_AAC, RtpMedia::audio, &RtpDemuxer::takeWhole},
     {RTP_AUDIO_AAC_RAW, RtpMedia::audio, &RtpDemuxer::takeWhole},
     {RTP_AUDIO_G711A, RtpMedia::audio, &RtpDemuxer::takeWhole},
     {RTP_AUDIO_G711U, RtpMedia::audio, &RtpDemuxer::takeWhole},
@@ -111,21 +111,6 @@ bool RtpDemuxer::takeMpeg(Payload payload)
     if (payload.size() < mpegHeaderSize)
         return false;
     output(payload.subspan(mpegHeaderSize));
-    return true;
-}
-
-/** One access unit behind a header of 16 bits. */
-bool RtpDemuxer::takeAac(Payload payload)
-{
-    if (isEncrypted() || beginsWithAdts(payload))
-        return takeWhole(payload);
-    ByteReader in(payload);
-    const u32 headerBits = in.half();
-    const u32 unitSize = in.bits(13);
-    in.align();
-    if (!in.isWhole() || headerBits < 16 || headerBits > 23 || unitSize != in.rest().size())
-        return false;
-    output(payload.last(unitSize));
     return true;
 }
 

@@ -112,12 +112,16 @@ i32 takeSize(DEM_FRM_INFO &frame, u32 width, u32 height)
 i32 takeH264Sps(DEM_CHN &chn)
 {
     DEM_FRM_INFO &frame = chn.frame;
+    chn.keyState = frame.encrypted ? DEM_KEY_DOUBTFUL : DEM_KEY_UNKNOWN;
     SEEK_VIDEO_INFO info = {};
     if (seekVideoInfoAvc(frame.dataAddr, frame.dataLen, &info) != 1)
         LOG_ERROR("seekVideoInfoAvc error, width=%d, height=%d, spslen=%d!", frame.width,
                   frame.height, frame.spsLen);
     if (takeSize(frame, info.width, info.height) != 0)
         return -1;
+    constexpr u8 typeAndZero = 0x9F;
+    if (frame.encrypted && (frame.dataAddr[frame.startCodeLen] & typeAndZero) == 7)
+        chn.keyState = DEM_KEY_RIGHT;
     restartFrame(chn);
     return takeSet(frame, DEM_NAL_SPS, frame.spsLen);
 }
@@ -236,6 +240,8 @@ i32 DemH264Frame(DEM_CHN &chn)
 {
     DEM_FRM_INFO &frame = chn.frame;
     frame.vpsLen = 0;
+    if (frame.encrypted && chn.keyState == DEM_KEY_UNKNOWN)
+        chn.keyState = DEM_KEY_DOUBTFUL;
     const u32 type = frame.encrypted ? frame.nalType : frame.dataAddr[frame.startCodeLen] & 31;
     switch (type) {
     case 1 ... 5:
@@ -405,16 +411,25 @@ void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece)
 
 void takeAudio(DEM_CHN &chn, const DEM_PIECE &piece, std::span<const u8> header)
 {
-    if (header.size() + piece.data.size() > chn.audOutBufLen) {
+    if (piece.isEncrypted && chn.keyState == DEM_KEY_DOUBTFUL)
+        return; // with a wrong key it is loud noise
+    if (piece.isUnitStart)
+        chn.audDataLen = 0;
+    if (header.size() + piece.data.size() > chn.audOutBufLen - chn.audDataLen) {
         LOG_ERROR("PsDemAudioFrame out data len is over bufLen!");
+        chn.audDataLen = 0;
         return;
     }
-    DemAudEncTypeCheck(piece.type, chn.audioType);
-    chn.audioTimeMs = piece.timeMs;
-    chn.audioEncrypted = piece.isEncrypted;
+    if (chn.audDataLen == 0) {
+        DemAudEncTypeCheck(piece.type, chn.audioType);
+        chn.audioTimeMs = piece.timeMs;
+        chn.audioTimeGuessed = piece.isTimeGuessed;
+        chn.audioEncrypted = piece.isEncrypted;
+    }
     chn.frame.streamMode |= DEM_STREAM_AUDIO;
-    chn.audDataLen = static_cast<u32>(header.size() + piece.data.size());
-    std::ranges::copy(piece.data, std::ranges::copy(header, chn.audOutBuf).out);
+    u8 *end = std::ranges::copy(header, chn.audOutBuf + chn.audDataLen).out;
+    std::ranges::copy(piece.data, end);
+    chn.audDataLen += static_cast<u32>(header.size() + piece.data.size());
     if (piece.isFrameEnd && chn.audioEnable) {
         chn.bufType = DEM_BUF_AUDIO;
         chn.isfrmOut = 1;
