@@ -247,7 +247,7 @@ i32 JpegOsdRefresh(u32 dev, const SAL_FRAME_BUF *frame)
 
 void dsp::hideSnapshotText(u32 dev)
 {
-    u32 chan = firstSnapshotChan + dev;
+    u32 chan = OSD_FIRST_SNAPSHOT + dev;
     if (chan >= OSD_CHN_MAX || !isStarted(chan)) // the stop has taken it off
         return;
     std::lock_guard guard(osdCtrl.lock);
