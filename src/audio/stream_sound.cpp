@@ -13,15 +13,6 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
-struct Codec {
-    u32 code; // the demultiplexer's
-    AUDIO_ENC_TYPE enType;
-};
-constexpr Codec codecs[] = {
-    {0x7110, AUDIO_ENC_TYPE_G711U}, {0x7111, AUDIO_ENC_TYPE_G711A}, {0x7221, AUDIO_ENC_TYPE_G722},
-    {0x7262, AUDIO_ENC_TYPE_G726},  {0x2001, AUDIO_ENC_TYPE_AAC},
-};
-
 /** Frames of AAC tell their rate in a header, all others have that of talk. 0: none to play at. */
 u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
 {
@@ -55,6 +46,21 @@ void beginStream(AUDIO_STREAM_SOUND &sound)
 }
 
 } // namespace
+
+u32 dsp::soundTypeOf(u32 code)
+{
+    struct Codec {
+        u32 code;
+        AUDIO_ENC_TYPE enType;
+    };
+    static constexpr Codec codecs[] = {
+        {0x7110, AUDIO_ENC_TYPE_G711U}, {0x7111, AUDIO_ENC_TYPE_G711A},
+        {0x7221, AUDIO_ENC_TYPE_G722},  {0x7262, AUDIO_ENC_TYPE_G726},
+        {0x2001, AUDIO_ENC_TYPE_AAC},
+    };
+    const Codec *codec = std::ranges::find(codecs, code, &Codec::code);
+    return codec == std::end(codecs) ? 0 : u32{codec->enType};
+}
 
 void dsp::playStreamSound(u32 chan, u32 output)
 {
@@ -110,8 +116,8 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
     if (!dsp::hasAudioChannel(chan))
         return 0;
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
-    auto codec = std::ranges::find(codecs, frame->codec, &Codec::code);
-    if (codec == std::end(codecs)) {
+    const u32 enType = dsp::soundTypeOf(frame->codec);
+    if (enType == 0) {
         std::unique_lock guard(sound.lock);
         const bool isTold = std::exchange(sound.isRefused, 1);
         guard.unlock();
@@ -119,7 +125,7 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
             LOG_ERROR("enType error: %x!!!", frame->codec);
         return -1;
     }
-    const u32 enType = codec->enType, sampleRate = findRate(enType, *frame);
+    const u32 sampleRate = findRate(enType, *frame);
     std::unique_lock guard(sound.lock);
     if (enType != sound.enType || (sampleRate != 0 && sampleRate != sound.sampleRate)) {
         beginStream(sound);

@@ -24,7 +24,7 @@ constexpr u32 CIPHER_KIND_VIDEO = 0xF2; // of a host's stream
 
 struct CIPHER_STREAM_SLOT {
     u32 kind;
-    u32 audioType; // AUDIO_ENC_TYPE of the sound, or of that beside a picture
+    u32 audioType; // AUDIO_ENC_TYPE of the sound, or of that beside a picture; 0: as it was
     u64 timeStamp; // milliseconds
     u8 *data;      // the slot's own, of CIPHER_DATA_SIZE
     u32 dataLen;

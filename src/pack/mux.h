@@ -75,7 +75,7 @@ struct MUX_IN_DATA_BUFF {
     u32 uiHeight;
     u32 uiFps;
     u32 uiVideoType; // VIDEO_ENC_TYPE
-    u32 uiAudioType; // AUDIO_ENC_TYPE; of a key frame: that of the sound beside it
+    u32 uiAudioType; // AUDIO_ENC_TYPE; of a key frame: that of the sound beside it, or 0
     u32 uiSampleRate;
     u32 uiFrameType; // MuxFrameType
     u32 bKeyFrame;   // a key frame with its parameter sets

@@ -54,7 +54,8 @@ i32 MUX_Ps_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
     const bool isKey = type == PACK_FRAME_KEY;
     if (in.bVideo)
         dsp::restartVideo(chan, in);
-    if (isKey || type == PACK_FRAME_AUDIO) // the map before a key frame tells of the sound, too
+    // The map before a key frame tells of the sound, too.
+    if ((isKey && in.uiAudioType) || type == PACK_FRAME_AUDIO)
         dsp::restartAudio(chan, in);
     // Sound and pictures come from packers that begin at different times, so none counts its own.
     const u32 time = static_cast<u32>(dsp::psTicksPerMs * in.u64Pts);

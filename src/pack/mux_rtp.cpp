@@ -102,7 +102,7 @@ i32 MUX_Rtp_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
     // Pictures and private data.
     if (in.bVideo)
         dsp::restartVideo(chan, in);
-    if (in.bKeyFrame) // the information before it tells of the sound, too
+    if (in.bKeyFrame && in.uiAudioType) // the information before it tells of the sound, too
         dsp::restartAudio(chan, dsp::audioCodecNumbers(in.uiAudioType));
     chan.rtpVideoClock += static_cast<u32>(90 * (in.u64Pts - chan.lastVideoPts));
     chan.lastVideoPts = in.u64Pts;

@@ -69,20 +69,22 @@ void copySet(u8 (&field)[CIPHER_SET_SIZE], u32 &length, const u8 *set, u32 setLe
     length = setLength;
 }
 
-/** Frames that don't fit, or get no slot, are dropped. */
+/** Frames that don't fit, get no slot or are of an unknown codec are dropped. */
 void encryptFrame(u32 chan, const DEM_BUF &frame)
 {
     const bool isVideo = frame.bufType == DEM_BUF_VIDEO;
     const bool isKey = isVideo && frame.frameType == DEM_FRAME_KEY;
     const u8 *data = isVideo ? frame.bodyAddr : frame.addr;
     const u32 length = isVideo ? frame.bodyLen : frame.dataLen;
-    if (length > CIPHER_DATA_SIZE ||
+    const u32 audioType = isVideo ? 0 : dsp::soundTypeOf(frame.encType);
+    if (length > CIPHER_DATA_SIZE || (!isVideo && audioType == 0) ||
         (isKey && (frame.spsLen > CIPHER_SET_SIZE || frame.ppsLen > CIPHER_SET_SIZE)))
         return;
     CIPHER_STREAM_SLOT *slot = nullptr;
     if (Cipher_drvGetEmptyStreamData(chan, &slot) != 0)
         return;
     slot->kind = frame.bufType;
+    slot->audioType = audioType;
     slot->timeStamp = frame.timeMs;
     memcpy(slot->data, data, length);
     slot->dataLen = length;

@@ -212,6 +212,40 @@ TEST(EncryptedPlayback, AHostsStreamComesOutEnciphered)
     }
 }
 
+TEST(EncryptedPlayback, AHostsSoundKeepsItsCodec)
+{
+    TestHost host(107);
+    ASSERT_EQ(host.start(), 0);
+    static CIPHER_DEC_START_PRM prm; // stays in use
+    ASSERT_EQ(host.send(HOST_CMD_AES_CONFIG, 0, makeKey(1)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_AES_START, 0, prm), 0);
+    const Bytes sps = makeUnit({0x67}, 40), pps = makeUnit({0x68}, 12),
+                slice = makeUnit({0x65}, 99);
+    const Bytes sound(320, 0x55);
+    Packer pictures(MUX_RTP), sounds(MUX_RTP);
+    Bytes stream;
+    for (u64 time = 1000; time < 1400; time += 40) {
+        MUX_IN_DATA_BUFF in = sounds.frame(sound, time);
+        in.bVideo = 0;
+        in.uiFrameType = MUX_FRAME_AUDIO;
+        in.uiAudioType = AUDIO_ENC_TYPE_G711A;
+        stream = join(
+            {stream, pictures.pack(pictures.keyFrame({}, sps, pps, slice, time)), sounds.pack(in)});
+    }
+    write(prm.decRing, join({stream, endOfStream()}));
+    std::vector<u32> numbers;
+    EXPECT_TRUE(waitUntil([&] {
+        numbers.clear();
+        for (const Bytes &packet :
+             splitRtp({prm.netPool.vAddr, prm.netPool.vAddr + prm.netPool.wIdx}))
+            if ((packet[1] & 0x7F) == 8)
+                numbers.push_back(packet[2] << 8 | packet[3]);
+        return numbers.size() >= 8;
+    }));
+    for (u32 i = 0; i < numbers.size(); i++)
+        EXPECT_EQ(numbers[i], i);
+}
+
 // The demultiplexer waits for a slot, and the stop for the demultiplexer.
 TEST(EncryptedPlayback, AnEngineThatHangsKeepsNoHostWaiting)
 {
