@@ -56,6 +56,12 @@ void beginStream(AUDIO_STREAM_SOUND &sound)
 
 } // namespace
 
+u32 dsp::findSoundType(u32 code)
+{
+    auto codec = std::ranges::find(codecs, code, &Codec::code);
+    return codec == std::end(codecs) ? 0 : u32{codec->enType};
+}
+
 void dsp::playStreamSound(u32 chan, u32 output)
 {
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
@@ -110,8 +116,8 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
     if (!dsp::hasAudioChannel(chan))
         return 0;
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
-    auto codec = std::ranges::find(codecs, frame->codec, &Codec::code);
-    if (codec == std::end(codecs)) {
+    const u32 enType = dsp::findSoundType(frame->codec);
+    if (enType == 0) {
         std::unique_lock guard(sound.lock);
         const bool isTold = std::exchange(sound.isRefused, 1);
         guard.unlock();
@@ -119,7 +125,7 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
             LOG_ERROR("enType error: %x!!!", frame->codec);
         return -1;
     }
-    const u32 enType = codec->enType, sampleRate = findRate(enType, *frame);
+    const u32 sampleRate = findRate(enType, *frame);
     std::unique_lock guard(sound.lock);
     if (enType != sound.enType || (sampleRate != 0 && sampleRate != sound.sampleRate)) {
         beginStream(sound);
