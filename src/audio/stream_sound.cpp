@@ -13,6 +13,15 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
+struct Codec {
+    u32 code; // the demultiplexer's
+    AUDIO_ENC_TYPE enType;
+};
+constexpr Codec codecs[] = {
+    {0x7110, AUDIO_ENC_TYPE_G711U}, {0x7111, AUDIO_ENC_TYPE_G711A}, {0x7221, AUDIO_ENC_TYPE_G722},
+    {0x7262, AUDIO_ENC_TYPE_G726},  {0x2001, AUDIO_ENC_TYPE_AAC},
+};
+
 /** Frames of AAC tell their rate in a header, all others have that of talk. 0: none to play at. */
 u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
 {
@@ -47,18 +56,9 @@ void beginStream(AUDIO_STREAM_SOUND &sound)
 
 } // namespace
 
-u32 dsp::soundTypeOf(u32 code)
+u32 dsp::findSoundType(u32 code)
 {
-    struct Codec {
-        u32 code;
-        AUDIO_ENC_TYPE enType;
-    };
-    static constexpr Codec codecs[] = {
-        {0x7110, AUDIO_ENC_TYPE_G711U}, {0x7111, AUDIO_ENC_TYPE_G711A},
-        {0x7221, AUDIO_ENC_TYPE_G722},  {0x7262, AUDIO_ENC_TYPE_G726},
-        {0x2001, AUDIO_ENC_TYPE_AAC},
-    };
-    const Codec *codec = std::ranges::find(codecs, code, &Codec::code);
+    auto codec = std::ranges::find(codecs, code, &Codec::code);
     return codec == std::end(codecs) ? 0 : u32{codec->enType};
 }
 
@@ -116,7 +116,7 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
     if (!dsp::hasAudioChannel(chan))
         return 0;
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
-    const u32 enType = dsp::soundTypeOf(frame->codec);
+    const u32 enType = dsp::findSoundType(frame->codec);
     if (enType == 0) {
         std::unique_lock guard(sound.lock);
         const bool isTold = std::exchange(sound.isRefused, 1);

@@ -23,7 +23,7 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame);
 namespace dsp {
 
 /** The AUDIO_ENC_TYPE of a demultiplexer's code; 0 for one that is not played. */
-u32 soundTypeOf(u32 code);
+u32 findSoundType(u32 code);
 
 /** Plays the stream of a channel on this output. */
 void playStreamSound(u32 chan, u32 output);

@@ -38,6 +38,7 @@ struct DecodeReader {
     VDEC_DEMUX_OBJ &obj;
     DEC_PACE videoPace = {};
     DEC_PACE audioPace = {};
+    u32 soundType = AUDIO_ENC_TYPE_G711U; // beside enciphered pictures
     u32 resets = 0;
     u32 emptyReads = 0;
 
@@ -69,22 +70,26 @@ void copySet(u8 (&field)[CIPHER_SET_SIZE], u32 &length, const u8 *set, u32 setLe
     length = setLength;
 }
 
-/** Frames that don't fit, get no slot or are of an unknown codec are dropped. */
-void encryptFrame(u32 chan, const DEM_BUF &frame)
+/** Frames that don't fit, or get no slot, are dropped, and sound that receivers could not name. */
+void encryptFrame(DecodeReader &reader, const DEM_BUF &frame)
 {
+    const u32 chan = reader.obj.chan;
     const bool isVideo = frame.bufType == DEM_BUF_VIDEO;
+    const u32 soundType = isVideo ? reader.soundType : dsp::findSoundType(frame.encType);
+    if (soundType == 0)
+        return;
+    reader.soundType = soundType;
     const bool isKey = isVideo && frame.frameType == DEM_FRAME_KEY;
     const u8 *data = isVideo ? frame.bodyAddr : frame.addr;
     const u32 length = isVideo ? frame.bodyLen : frame.dataLen;
-    const u32 audioType = isVideo ? 0 : dsp::soundTypeOf(frame.encType);
-    if (length > CIPHER_DATA_SIZE || (!isVideo && audioType == 0) ||
+    if (length > CIPHER_DATA_SIZE ||
         (isKey && (frame.spsLen > CIPHER_SET_SIZE || frame.ppsLen > CIPHER_SET_SIZE)))
         return;
     CIPHER_STREAM_SLOT *slot = nullptr;
     if (Cipher_drvGetEmptyStreamData(chan, &slot) != 0)
         return;
     slot->kind = frame.bufType;
-    slot->audioType = audioType;
+    slot->audioType = soundType;
     slot->timeStamp = frame.timeMs;
     memcpy(slot->data, data, length);
     slot->dataLen = length;
@@ -131,7 +136,7 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
     if (setsPace && !pace(reader, reader.audioPace, frame.timeMs, audioMarginMs))
         return false;
     if (obj.encrypt) {
-        encryptFrame(obj.chan, frame);
+        encryptFrame(reader, frame);
         return true;
     }
     if (Vdec_drvOpenDecLog(obj.chan))
@@ -204,7 +209,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
         return;
     if (obj.encrypt && frame.encType == PACK_STREAM_H264) {
         if (Cipher_drvIsAvaliable(obj.chan))
-            encryptFrame(obj.chan, frame);
+            encryptFrame(reader, frame);
         return;
     }
     u32 type = 0;

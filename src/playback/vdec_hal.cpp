@@ -119,7 +119,7 @@ struct VDEC_HAL_CTRL {
     u32 bufIdx; // where the next frame goes
     VDEC_BS_BUF bufs[2];
 
-    u32 needsKey; // from a start to the first key frame
+    u32 needsKey; // from a start to the first key frame; counts what is passed over
     std::array<u8, maxSets> sets;
     u32 setsLen;
     std::atomic<u32> running;
@@ -516,7 +516,8 @@ i32 Vdec_halProc(VDEC_HAL_CTRL *hal, const SAL_FRAME_BUF *in)
     if (classify(frame) != 0)
         return -1;
     if (!frame.isKey && hal->needsKey) {
-        LOG_WARN("Need I Frame !!!");
+        if (hal->needsKey++ == 1)
+            LOG_WARN("Need I Frame !!!");
         return 0;
     }
     if (frame.data.size() > streamBufSize) {

@@ -303,7 +303,8 @@ TEST(PlaySources, KeepTheRateOfAStreamsAac)
     host.status.procPrm[0].upRate = rate;
     Encoder encoder;
     encoder.enType = AUDIO_ENC_TYPE_AAC;
-    const Samples samples = test::tone(500, rate, 32 * 1024);
+    Samples samples = test::tone(500, rate, 32 * 1024);
+    samples.resize(48 * 1024); // silence makes short frames, which are heard as they come
     Samples played;
     for (u32 i = 0; i < samples.size(); i += 1024) {
         encoder.inAddr = reinterpret_cast<const u8 *>(&samples[i]);
@@ -320,6 +321,7 @@ TEST(PlaySources, KeepTheRateOfAStreamsAac)
         }
     }
     EXPECT_GT(test::strength(std::span(played).subspan(4096, 16000), 500, rate), 7000);
+    EXPECT_GT(played.size() + 1024, samples.size());
 }
 
 TEST(PlaySources, PlayTheHostsTalkAtTheRateOfItsCodec)

@@ -407,6 +407,28 @@ TEST(Demux, FramesOfAacGetTheirHeaders)
     EXPECT_EQ(ring.frames.back().info.timeMs, 29000U);
 }
 
+/** Encoders can have no key slice but the first: decoding begins again where sets come. */
+TEST(Demux, PicturesWithSetsAreKeyFrames)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    Bytes picture;
+    for (const Bytes &unit : splitUnits(clip.pictures[0]))
+        if (unit[0] % 32 == 7 || unit[0] % 32 == 8)
+            picture = join({picture, {0, 0, 0, 1}, unit});
+    picture = join({picture, clip.pictures[1]});
+    RtpSender sender;
+    sender.sendPicture(clip.pictures[0], 1000);
+    sender.sendPicture(picture, 7000);
+    sender.sendPicture(clip.pictures[2], 13000);
+    sender.end();
+    Ring ring(20011, DEM_RTP, DEM_RTP);
+    ring.play(sender.stream);
+    ASSERT_EQ(ring.frames.size(), 3U);
+    EXPECT_EQ(ring.frames[1].info.frameType, DEM_FRAME_KEY);
+    EXPECT_TRUE(ring.frames[1].data == expectedFrame(picture, VIDEO_ENC_TYPE_H264));
+    EXPECT_EQ(ring.frames[2].info.frameType, DEM_FRAME_OTHER);
+}
+
 /** RTSP has control packets between those of the stream. */
 TEST(Demux, ControlPacketsCostNoOthers)
 {

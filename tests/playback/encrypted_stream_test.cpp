@@ -170,6 +170,8 @@ TEST(EncryptedPlayback, AHostsStreamComesOutEnciphered)
         stream =
             join({stream, packer.pack(sps.empty() ? packer.frame(slices, time)
                                                   : packer.keyFrame({}, sps, pps, slices, time))});
+        const Bytes sound = {3, 0, 176, 0, 0x80, 0x80 | 8, 0, u8(i), 0, 0, u8(i), 0, 0, 0, 0, 1};
+        stream = join({stream, sound, Bytes(160, u8(i))}); // A-law
     }
     stream = join({stream, endOfStream()});
 
@@ -192,6 +194,7 @@ TEST(EncryptedPlayback, AHostsStreamComesOutEnciphered)
         ASSERT_EQ(DemuxControl(DEM_SetOrgBuf, &reader, nullptr), 0);
         ASSERT_EQ(DemuxControl(DEM_Create, &reader, nullptr), 0);
         u32 count = 0;
+        u32 sounds = 0;
         for (u32 idle = 0; idle < 3;) {
             DEM_PROC_PRM in = {reader.handle, DEM_RTP, u32(packets.size()) - 1, 0};
             DEM_PROC_OUT out = {};
@@ -200,6 +203,11 @@ TEST(EncryptedPlayback, AHostsStreamComesOutEnciphered)
             DEM_BUF frame = {};
             if (!out.newFrm || DemuxControl(DEM_OutData, &reader, &frame) != 0)
                 continue;
+            if (frame.bufType == DEM_BUF_AUDIO) {
+                EXPECT_EQ(frame.encType, 0x7111U);
+                EXPECT_EQ(Bytes(frame.addr, frame.addr + frame.dataLen), Bytes(160, u8(sounds++)));
+                continue;
+            }
             ASSERT_LT(count, pictures.size());
             const auto &[sps, pps, slices] = pictures[count];
             EXPECT_TRUE(frame.encrypted);
@@ -208,6 +216,7 @@ TEST(EncryptedPlayback, AHostsStreamComesOutEnciphered)
             count++;
         }
         EXPECT_GE(count, pictures.size() - 1); // the last one may still be on its way
+        EXPECT_GE(sounds, pictures.size() - 2);
         DemuxControl(DEM_Destory, &reader, nullptr);
     }
 }

@@ -115,7 +115,9 @@ i32 Audio_drvGetTBData(u32 chan, void **data, u32 *len, u32 *sampleRate)
             std::lock_guard guard(sound.lock);
             isOver = isSilent && SysHal_drvGettime() - sound.lastTime >= endTime;
             length = std::min(sound.fill, unitLen);
-            if (length == 0 || (length < unitLen && !isOver))
+            // Of AAC whole frames have come, and a quiet one is short: a full unit would be late.
+            const bool isReady = length == unitLen || sound.enType == AUDIO_ENC_TYPE_AAC || isOver;
+            if (length == 0 || !isReady)
                 return 0U;
             talk.enType = sound.enType;
             talk.sampleRate = sound.sampleRate;

@@ -44,15 +44,10 @@ inline bool beginsWholeJpeg(std::span<const u8> payload)
            payload[8] == 0xFF && payload[9] == 0xD8;
 }
 
-/** The device's own AAC frames travel with their ADTS header, those of others behind a length. */
-inline bool beginsWithAdts(std::span<const u8> payload)
-{
-    return payload.size() > 7 && payload[0] == 0xFF && payload[1] >> 4 == 0xF;
-}
-
 /**
  * Hands out the access units of an AAC payload (RFC 3640), which stand behind the headers of them
- * all. False when these don't tell the size of the payload.
+ * all. False when these don't tell the size of the payload. The device's own frames travel alone,
+ * with their ADTS header.
  */
 template <typename Take>
 bool forEachAacUnit(std::span<const u8> payload, Take take)

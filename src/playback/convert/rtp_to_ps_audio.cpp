@@ -87,7 +87,7 @@ void RtpToPsConverter::takeAmr(Payload payload, Payload sizes)
 /** Access units, of which each gets an ADTS header. */
 bool RtpToPsConverter::takeAac(Payload payload)
 {
-    if (stream_.encryptMode || beginsWithAdts(payload)) {
+    if (stream_.encryptMode || adtsHeaderLength(payload) != 0) {
         writeAudio(payload);
         return true;
     }

@@ -63,7 +63,8 @@ void RtpDemAudioFrame(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
     piece.isTimeGuessed = output.output_type == RTP_AUDIO_AAC && !isRateKnown;
     piece.isUnitStart = true;
     piece.isFrameEnd = true; // the marker of sound may only tell where talk begins
-    if (output.output_type != RTP_AUDIO_AAC || piece.isEncrypted || beginsWithAdts(piece.data)) {
+    if (output.output_type != RTP_AUDIO_AAC || piece.isEncrypted ||
+        adtsHeaderLength(piece.data) != 0) {
         takeAudio(chn, piece);
         return;
     }

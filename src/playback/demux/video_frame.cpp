@@ -244,8 +244,8 @@ i32 DemH264Frame(DEM_CHN &chn)
         chn.keyState = DEM_KEY_DOUBTFUL;
     const u32 type = frame.encrypted ? frame.nalType : frame.dataAddr[frame.startCodeLen] & 31;
     switch (type) {
-    case 1 ... 5:
-        return takeSlice(frame, type == 5);
+    case 1 ... 5: // some encoders have no key slice but the first, and bring sets again instead
+        return takeSlice(frame, type == 5 || (frame.nalFlags & DEM_NAL_SPS));
     case 6:
         return leaveOut(chn, "sei unit!");
     case 7:
