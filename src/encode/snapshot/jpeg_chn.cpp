@@ -92,9 +92,9 @@ u32 dsp::snapshotTurn(u32 dev)
     VIDEO_MATRIX_INFO source;
     if (dev >= JPEG_DEV_FACE || !readSource(source))
         return 0;
-    // Some boards have turned a camera that lies on its side before.
-    bool isUpright = BoardTypeParse_useFrameOut() == 0 || BoardTypeParse_IsBindVprc() == 1;
-    return isTurnedUpright(source) && isUpright ? 0 : source.rotation;
+    // The newest pictures of a camera that lies on its side are upright already.
+    bool isUpright = BoardTypeParse_useFrameOut() == 0 && isTurnedUpright(source);
+    return isUpright ? 0 : turnsToUpright(source);
 }
 
 i32 Jpeg_drvCreateChan(JPEG_DEV_INFO *device)
