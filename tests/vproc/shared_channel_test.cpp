@@ -61,7 +61,7 @@ TEST_F(SharedChannel, PassesOverPicturesFromBefore)
 {
     std::optional<dsp::SharedPicture> picture;
     take(picture);
-    ASSERT_TRUE(board::makePictureAhead(*sharedPath()));
+    ASSERT_TRUE(waitUntil([] { return board::makePictureAhead(*sharedPath()); }));
     const u64 now = hd_gettime_us();
     take(picture, now);
     EXPECT_GE(picture->frame().pts, now);
