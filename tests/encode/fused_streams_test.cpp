@@ -131,3 +131,27 @@ TEST_P(FusedStream, GoesOnWhateverEndsFusion)
 // One with pictures from the frame distribution, one with the latest ones.
 INSTANTIATE_TEST_SUITE_P(Boards, FusedStream, testing::Values(108, 125),
                          testing::PrintToStringParamName());
+
+TEST(FusedSnapshots, AreOnlyTheVisibleCameras)
+{
+    EncoderHost host(125, 5, keepPicture);
+    board::setFusionStatus(0, 2);
+    ASSERT_EQ(host.send(HOST_CMD_EIF_SET_PARAM, 0, EIF_SET_PARAM{1, 7}), 0);
+    ASSERT_TRUE(waitUntil([] {
+        board::advanceClock(100);
+        return Venc_drvEifIsStarted() == 0;
+    }));
+    for (u32 camera : {0, 1}) {
+        JPEG_SNAP_PARAM param = {};
+        param.width = 640;
+        param.height = 480;
+        param.quality = 90;
+        ASSERT_EQ(host.send(HOST_CMD_JPEG_START, camera, param), 0);
+        const HostEvent event = host.waitFor(STREAM_ELEMENT_JPEG_PIC);
+        ASSERT_EQ(event.info.channel, camera);
+        const test::DecodedPicture picture = decodeJpeg(event.payload);
+        ASSERT_FALSE(picture.blue.empty());
+        const u32 inSecondBar = picture.blue[picture.width / 2 * 60 + picture.width * 3 / 32];
+        EXPECT_NEAR(inSecondBar, camera == 0 ? barBlue[1] : 128, 6) << camera;
+    }
+}

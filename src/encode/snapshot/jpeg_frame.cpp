@@ -39,7 +39,8 @@ i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
 /** Takes the newest picture, which stays its producer's. */
 i32 scaleLatest(const JPEG_DEV_INFO &device)
 {
-    bool isFused = BoardTypeParse_EifIsSupport() && gDispEifInfo.started;
+    // Fusion replaces the visible camera's pictures.
+    bool isFused = device.dev == 0 && BoardTypeParse_EifIsSupport() && gDispEifInfo.started;
     LATEST_FRAME_REF ref;
     i32 result =
         isFused ? Eif_drvGetFrame(fusionConsumer, &ref) : FrameOut_drvGetFrame(device.dev, &ref);
