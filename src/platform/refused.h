@@ -3,12 +3,16 @@
 // since the unit also refuses what it has back already.
 #pragma once
 
+#include <algorithm>
+#include <functional>
+#include <span>
+
 #include "dsp/types.h"
 
 namespace dsp {
 
-/** Zero at first use. `mostLent` is what the unit lends at once. */
-template <typename Record, u32 mostLent>
+/** Zero at first use. The unit lends `mostLent` records at once; `key` tells them apart. */
+template <typename Record, u32 mostLent, auto key>
 struct RefusedRecords {
     Record records[mostLent];
     u32 count;
@@ -17,8 +21,10 @@ struct RefusedRecords {
     template <typename Release>
     i32 giveBack(const Record &record, Release release)
     {
-        i32 result = release(record);
-        if (result != 0 && count < mostLent)
+        const i32 result = release(record);
+        const std::span kept(records, count);
+        const bool isKept = std::ranges::find(kept, std::invoke(key, record), key) != kept.end();
+        if (result != 0 && !isKept && count < mostLent)
             records[count++] = record;
         return result;
     }
@@ -26,11 +32,8 @@ struct RefusedRecords {
     template <typename Release>
     void offerAgain(Release release)
     {
-        u32 left = 0;
-        for (u32 i = 0; i < count; i++)
-            if (release(records[i]) != 0)
-                records[left++] = records[i];
-        count = left;
+        const auto taken = [&](const Record &record) { return release(record) == 0; };
+        count = std::remove_if(records, records + count, taken) - records;
     }
 };
 

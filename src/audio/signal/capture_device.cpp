@@ -1,6 +1,5 @@
 #include "audio/signal/capture_device.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <mutex>
@@ -9,6 +8,7 @@
 #include "board/soc/audio.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "platform/refused.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -20,6 +20,11 @@ namespace {
 
 constexpr i32 blockTimeout = 300; // milliseconds
 constexpr u32 lentBlocks = 8;     // the SoC has no more
+
+constexpr u32 addressOf(const SOC_AUDIOCAP_BLOCK &block)
+{
+    return block.sound.phyAddr;
+}
 
 struct Input {
     u32 outId;
@@ -35,8 +40,8 @@ struct CaptureDevice {
     Input inputs[AUDIO_CHN_MAX];
     u32 bufferPhyAddr; // where the SoC leaves captured blocks
     const u8 *buffer;
-    u64 lastTime;                           // of a block
-    SOC_AUDIOCAP_BLOCK refused[lentBlocks]; // which the SoC has not taken back; address 0: none
+    u64 lastTime; // of a block
+    dsp::RefusedRecords<SOC_AUDIOCAP_BLOCK, lentBlocks, addressOf> refused;
 };
 CaptureDevice device;
 
@@ -171,33 +176,12 @@ bool copyPart(const SOC_AUDIOCAP_BLOCK::Part &part, i16 (&samples)[size], u32 &l
     return true;
 }
 
-/** The refused block of this address, or with 0 a free place. */
-SOC_AUDIOCAP_BLOCK *findRefused(u32 phyAddr)
+/** Hands a block back to the SoC. */
+auto releaseOn(u32 path)
 {
-    auto block = std::ranges::find(device.refused, phyAddr,
-                                   [](const auto &block) { return block.sound.phyAddr; });
-    return block == std::end(device.refused) ? nullptr : block;
-}
-
-/** Gives a block back. Without those that are refused, the SoC would soon have none to lend. */
-void releaseBlock(u32 path, const SOC_AUDIOCAP_BLOCK &block)
-{
-    i32 result = hd_audiocap_release_out_buf(path, &block);
-    if (result == 0)
-        return;
-    LOG_ERROR("release buffer failed. ret=%x\r", result);
-    if (findRefused(block.sound.phyAddr))
-        return;
-    if (SOC_AUDIOCAP_BLOCK *place = findRefused(0))
-        *place = block;
-}
-
-/** Offers them again. Those that it has back already are refused as well. */
-void releaseRefused(u32 path)
-{
-    for (SOC_AUDIOCAP_BLOCK &block : device.refused)
-        if (block.sound.phyAddr && hd_audiocap_release_out_buf(path, &block) == 0)
-            block = {};
+    return [path](const SOC_AUDIOCAP_BLOCK &block) {
+        return hd_audiocap_release_out_buf(path, &block);
+    };
 }
 
 Input *findInput(u32 chan)
@@ -278,7 +262,7 @@ i32 Audio_halAiGetFrame(u32 chan, AUDIO_HAL_FRAME *frame)
         return -1;
     }
     const u32 path = device.inputs[0].path; // gives the blocks of both inputs
-    releaseRefused(path);
+    device.refused.offerAgain(releaseOn(path));
     SOC_AUDIOCAP_BLOCK block = {};
     if (i32 result = vendor_audiocap_get(path, SOC_AUDIOCAP_ITEM_BLOCK, &block, blockTimeout)) {
         LOG_ERROR("audio cap get buffer failed. ret=%d\r", result);
@@ -286,7 +270,8 @@ i32 Audio_halAiGetFrame(u32 chan, AUDIO_HAL_FRAME *frame)
     }
     bool isCopied = copyPart(block.sound, frame->samples, frame->len) &&
                     copyPart(block.reference, frame->reference, frame->referenceLen);
-    releaseBlock(path, block);
+    if (i32 result = device.refused.giveBack(block, releaseOn(path)))
+        LOG_ERROR("release buffer failed. ret=%x\r", result);
     frame->time = block.sound.timeUs / 1000;
     LOG_DEBUG("<chan: %d> Audio get frame Interval time: %llu", chan,
               frame->time - device.lastTime);
