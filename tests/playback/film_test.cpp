@@ -97,6 +97,10 @@ TEST(HostFilm, SaysOnceWhyItIsNotShown)
     for (u32 i = 0; i < 100; i++)
         pictures.insert(pictures.end(), {0, 0, 1, 0xE0, 0, 7, 0x80, 0, 0, 0, 0, 1, 0x41});
     play(STREAM_PACK_PS, pictures, "without a map");
+    std::vector<u8> packets;
+    for (u8 i = 0; i < 100; i++)
+        packets.insert(packets.end(), {0x80, 0x60, 0, i, 0, 0, 0, 0, 1, 2, 3, 4, 0x41, 5, 6, 7});
+    play(STREAM_PACK_RTP, packets, "without a prefix");
 }
 
 } // namespace

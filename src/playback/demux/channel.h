@@ -113,6 +113,7 @@ struct DEM_CHN {
     u32 isfrmOut; // a frame waits for DEM_OutData
     u32 hdrReady;
     u32 isForeign; // a program stream without the device's descriptors
+    u32 isBegun;   // RTP: the first packet has been looked at
 };
 
 /** A piece of the stream, from whichever library. */

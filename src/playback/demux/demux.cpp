@@ -190,7 +190,8 @@ void resetFrames(DEM_CHN &chn)
 {
     chn.outDataLen = chn.audDataLen = chn.prvtDataLen = 0;
     chn.readIdx = chn.writeIdx = chn.unreadLen = 0;
-    chn.isfrmOut = chn.hdrReady = chn.keyState = chn.isForeign = 0;
+    chn.isfrmOut = chn.hdrReady = chn.keyState = 0;
+    chn.isForeign = chn.isBegun = 0;
     chn.frame = {};
     chn.frame.dataAddr = chn.frmOutBuf;
 }

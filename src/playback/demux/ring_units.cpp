@@ -1,6 +1,7 @@
 // Units and windows of a decode ring, read in place.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "pack/start_code.h"
 #include "platform/log.h"
@@ -33,6 +34,8 @@ public:
     }
     bool isPrefix(u32 at = 0) const { return (*this)[at] == 3 && (*this)[at + 1] == 0; }
     bool isInterleaved() const { return (*this)[0] == '$'; }
+    /** An RTP header, where a prefix should be. */
+    bool isPlainPacket() const { return !isMarker() && (*this)[0] >> 6 == 2; }
 
 private:
     const DEM_CHN &chn_;
@@ -97,6 +100,8 @@ i32 DemSearchPackStart(DEM_CHN &chn)
 {
     if (chn.unreadLen < smallestUnread)
         return -1;
+    if (!std::exchange(chn.isBegun, 1) && RingBytes(chn, chn.readIdx).isPlainPacket())
+        LOG_WARN("RTP packets can't be played without a prefix with their length");
     u32 skipped = 0;
     while (chn.unreadLen > prefixSize) {
         const Unit unit = readUnit(chn);
