@@ -1,6 +1,9 @@
 // Audio, speech and voiceprint commands (group 0x8005). `chan` of SendCmdToDsp is the audio
 // channel: 0 is microphone and speaker, 1 line in and line out. Channel 1 exists when the host has
 // set audioAttr.chnCnt to 2 before HOST_CMD_DSP_INIT. Without another note a command has no record.
+//
+// Boards 103, 119 and 130 have no microphone: their streams carry no sound, and
+// HOST_CMD_SET_TALKBACK only plays.
 #pragma once
 
 #include <cstddef>

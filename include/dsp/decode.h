@@ -1,6 +1,9 @@
 // Commands for streams that the host sends (group 0x8003). `chan` of SendCmdToDsp is the decode
 // channel. The host writes a stream into the channel's ring, DSP_INIT_PARA::decShareBuf. Boards
 // 108, 129 and 131 show its pictures, the others only play its sound.
+//
+// Boards 103, 104, 119, 123, 130 and 132 begin with decChnCnt 0: a host that plays something there
+// sets it to 1 before HOST_CMD_DSP_INIT.
 #pragma once
 
 #include <cstddef>
@@ -17,6 +20,14 @@ enum VDEC_HOST_CMD : u32 {
     HOST_CMD_DEC_STREAM_TYPE = 0x8003000C,  // one word, a DEC_STREAM_TYPE
 };
 
+/**
+ * Each RTP packet needs 4 bytes in front, those of NET_POOL_INFO or of RTSP ("$", channel, length).
+ * Plain packets show nothing.
+ *
+ * No event tells the end of a film: rIdx has reached wIdx, or with RTP the last 254 bytes before
+ * it. The next film may follow in the ring at once. The last picture stays, also after
+ * HOST_CMD_DEC_STOP.
+ */
 enum VDEC_DEC_MODE : u32 {
     VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says
     VDEC_DEC_MODE_FILE = 2,      // program streams on boards 108 and 124, MP4 on 108, else RTP

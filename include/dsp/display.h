@@ -23,7 +23,7 @@ enum DISP_HOST_CMD : u32 {
     HOST_CMD_DISP_FB_MMAP = 0x8004000A,       // HAL_FB_ATTR
     HOST_CMD_DISP_FB_UMAP = 0x8004000B,
     HOST_CMD_DISP_FB_FRESH = 0x8004000C,         // DISP_FB_FRESH_PRM
-    HOST_CMD_DISP_FB_SNAP = 0x8004000D,          // writes what the framebuffer shows into BMP files
+    HOST_CMD_DISP_FB_SNAP = 0x8004000D,          // what it shows goes into a file, see HAL_FB_ATTR
     HOST_CMD_DISP_SET_NOSIGNAL = 0x8004000F,     // DISP_NOSIGNAL_PRM
     HOST_CMD_DISP_SET_VIDEO_OUT = 0x80040010,    // u32: 0 wakes the display, else it sleeps
     HOST_CMD_DISP_SET_PTZ = 0x80040011,          // u32: not 0: channel 0 follows the face
@@ -145,8 +145,10 @@ struct DISP_THERMO_PRM {
 static_assert(sizeof(DISP_THERMO_PRM) == 64);
 
 /**
- * Memory into which the host draws, 32 bits a pixel: framebuffer 0 is its user interface,
- * framebuffer 1 its mouse cursor.
+ * Memory into which the host draws: framebuffer 0 is its user interface, framebuffer 1 its mouse
+ * cursor. The host sets count, width, height and bitsPerPixel, maps the framebuffer, and draws at
+ * appVirAddr. HOST_CMD_DISP_FB_SNAP writes /home/config/dspdata/Fb_devNO0_600x1024.bmp, named after
+ * framebuffer and size, and beside it what the host has drawn, with "Src_" in front.
  */
 struct HAL_FB_ATTR {
     struct Entry {
@@ -154,8 +156,8 @@ struct HAL_FB_ATTR {
         u32 width;
         u32 height;
         u32 reserved20;
-        u32 bitsPerPixel;
-        u32 appVirAddr; // the last three are filled by the library: here the host draws
+        u32 bitsPerPixel; // 32: a byte each for blue, green, red and alpha
+        u32 appVirAddr;   // the last three are filled by the library: here the host draws
         u32 reserved32;
         u32 devPhyAddr;
         u32 appPhyAddr;

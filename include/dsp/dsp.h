@@ -16,7 +16,19 @@ constexpr u32 DSP_STREAM_CNT = 3; // streams of an encoder channel
 /** Streams of an encoder channel; the third has no name of its own. */
 enum STREAM_CHN : u32 { MAIN_STREAM_CHN, SUB_STREAM_CHN, THIRD_STREAM_CHN };
 
-/** The packers of a stream: a combination of these. */
+/**
+ * The packers of a stream: a combination of these.
+ *
+ * STREAM_PACK_PS: a file begins at a key frame (REC_IF_INFO::uiAddr). The last 4 of a pack header's
+ * 20 bytes are the frame's number, which some players take for a start code: set them to 0xFF.
+ *
+ * STREAM_PACK_MP4: only the debug shell starts a film, once the stream has parameters, with
+ * "dspinfo enc:mp4 CHANNEL STREAM 1", and then "dspinfo aud:UPpacked 0 1" for sound, which only the
+ * main stream of camera 0 takes. It ends with the same and 0, or with the stream. The next one
+ * writes over it, in /home/config/dspdata/venc_stream_CHANNEL_STREAM.mp4. In the ring the index,
+ * from `ftyp` on, comes last: in a file it belongs in front. With STREAM_PACK_PS both formats mix
+ * in one ring.
+ */
 enum STREAM_PACK_FLAG : u32 {
     STREAM_PACK_PS = 0x1,
     STREAM_PACK_RTP = 0x4,
@@ -69,7 +81,8 @@ constexpr u32 TALKBACK_FRAME_SIZE = 160;
 
 /**
  * Intercom audio in both directions. Indexes count frames and wrap from 127 to 0. With G.711 a
- * frame is 20 ms of sound.
+ * frame is 20 ms of sound. The library takes and gives two at once. Send at the pace of the sound:
+ * when more than 32 frames wait, all of them are left out.
  */
 struct TALKBACK_POOL {
     u32 reserved0[2];
@@ -86,6 +99,13 @@ static_assert(offsetof(TALKBACK_POOL, out) == 20504);
 /**
  * Live stream of one encoder channel. The writer never waits: see totalWLen. A stream is encoded
  * only with this ring, also when it is packed for its recording alone.
+ *
+ * It holds RTP packets, each behind 4 bytes: 3, 0, and the length of both, low byte first. Up to
+ * wIdx they are whole; one may go on at the ring's start. Their payload types:
+ * - 96 the picture, with a clock of 90,000 Hz
+ * - 0 µ-law sound, 8 A-law, 104 AAC, with a clock of 8,000 Hz. AAC comes in ADTS frames, which
+ *   usual receivers don't understand: choose G.711 for them.
+ * - 112 tells of device and faces
  */
 struct NET_POOL_INFO {
     u8 *vAddr; // NULL without ring
@@ -143,7 +163,10 @@ static_assert(sizeof(REC_POOL_INFO) == 5684);
 static_assert(offsetof(REC_POOL_INFO, word5628) == 5628);
 static_assert(offsetof(REC_POOL_INFO, StreamType) == 5656);
 
-/** A byte ring with one writer and one reader; equal indexes mean empty. */
+/**
+ * A byte ring with one writer and one reader; equal indexes mean empty. At least 2 MiB are
+ * allocated, and bufLen then says how much.
+ */
 struct SHARE_RING_INFO {
     u32 reserved0;
     u8 *pVirtAddr; // NULL without ring
@@ -172,7 +195,7 @@ struct DSP_INIT_PARA {
     u32 sn;
     u32 encChnCnt;
     u32 decChnCnt;
-    u32 ipcChnCnt;
+    u32 ipcChnCnt; // streams to re-pack; 0 at first, as broadcastChnCnt
     u32 disChnCnt;
     u32 uiViChn; // capture channels
     VI_CHN_PRM viChnPrm[DSP_MAX_CHN];
@@ -188,7 +211,7 @@ struct DSP_INIT_PARA {
     u32 mainPackFlag; // STREAM_PACK_FLAG of every main stream
     u32 subPackFlag;  // of every sub and third stream
     u32 reserved272528;
-    u32 streamAudType; // AUDIO_ENC_TYPE of the streams' sound; 1 at first, as the next
+    u32 streamAudType; // AUDIO_ENC_TYPE of all streams' sound; 1 at first, as the next
     u32 reserved272536[5];
     u32 talkBackAudType; // of the frames in talkBackPool
     u32 reserved272560[7];
@@ -300,7 +323,11 @@ extern "C" {
  */
 i32 InitDspSys(DSP_INIT_PARA **ppDspInitPara, DSP_DATA_CALLBACK callback);
 
-/** Runs one command on the calling thread. `third` has no effect. As a rule 0 or -1. */
+/**
+ * Runs one command on the calling thread. `third` has no effect. As a rule 0 or -1, whose reason
+ * the log names on standard output. What a record points at is copied, unless a note says that it
+ * stays in use.
+ */
 i32 SendCmdToDsp(u32 cmd, u32 chan, u32 third, void *param);
 
 /**

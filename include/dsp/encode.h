@@ -69,8 +69,9 @@ enum ENCODER_RESOLUTION : u32 {
 };
 
 /**
- * Contents of a stream: these two carry audio. It begins with the parameters, in a program stream
- * with pictures only behind their first key frame. A stop ends it until the next start.
+ * Contents of a stream: these two carry audio, any other value means pictures alone. Sound begins
+ * with the parameters, in a program stream with pictures only behind their first key frame. A stop
+ * ends it until the next start.
  */
 constexpr u32 ENCODER_STREAM_AUDIO = 0x1002;
 constexpr u32 ENCODER_STREAM_AUDIO_VIDEO = 0x1003;

@@ -143,7 +143,10 @@ struct DFR_JPEG {
 };
 static_assert(sizeof(DFR_JPEG) == 8);
 
-/** Payload of STREAM_ELEMENT_FR_RESULT: one person. */
+/**
+ * Payload of STREAM_ELEMENT_FR_RESULT: one person, several times a second. The host decides who is
+ * known: usual is a topSimilarity from 0.8 on. A door opens only with DFR_LIVE as well.
+ */
 struct DFR_1VN_RESULT {
     u32 pictureId;    // of an inserted picture, else 0
     u32 featureValid; // 1: there is a model
@@ -176,8 +179,8 @@ struct DFR_1VN_RESULT {
     u8 attributes[12]; // of the engine
     u32 trackId;       // the same as long as the face is followed
     u32 reserved1260[16];
-    float topSimilarity; // the better one of two
-    u32 topId;           // slot in the face pool
+    float topSimilarity; // 0 to 1, the better one of two
+    u32 topId;           // slot in the face pool; 0 for strangers, too
     u32 reserved1332;
     u32 oldLiveness; // DFR_LIVENESS_UNKNOWN
     float livenessScore;
@@ -206,7 +209,10 @@ static_assert(offsetof(DFR_1VN_RESULT, liveness) == 1372);
 enum DFR_LD_CTRL : u32 { DFR_LD_OPEN = 1, DFR_LD_CLOSE = 2 };
 enum DFR_LD_TYPE : i32 { DFR_LD_NONE = -1, DFR_LD_LIBRARY = 0, DFR_LD_ENGINE = 1 };
 
-/** Whether photos are told from people. */
+/**
+ * Whether photos are told from people. Until this is open, whoever both cameras see counts as live,
+ * a photo as well.
+ */
 struct DfrLdParam {
     u32 LdIdx;
     u32 eCtrlType; // DFR_LD_CTRL
@@ -239,6 +245,7 @@ struct DfrPicCbCtrl {
 };
 static_assert(sizeof(DfrPicCbCtrl) == 44);
 
+/** Only stored: the host compares DFR_1VN_RESULT::topSimilarity with limits of its own. */
 struct Dfr1vNSimThreshold {
     u32 featreCompareMode; // 0 or 1, as the next
     u32 featreCompareAttr;
@@ -314,8 +321,9 @@ constexpr u32 FACE_POOL_MODEL_HEADER = sizeof(FACE_POOL_HEADER); // offsets in t
 constexpr u32 FACE_POOL_FEATURES = FACE_POOL_MODEL_HEADER + sizeof(FACE_MODEL::header);
 
 /**
- * The pool is searched for every recognised face. A host changes it in place, between lock and
- * unlock, then flushes from its start to the end of what it has written.
+ * The pool is searched for every recognised face. It begins empty with each start of the process:
+ * the host keeps the models. It changes the pool in place, between lock and unlock, then flushes it
+ * from its start to the end of what was written.
  */
 struct FACE_POOL_ACCESS {
     u32 poolIdx; // 0
@@ -369,6 +377,12 @@ enum BM_REQUEST_TYPE : u32 {
     BM_REQUEST_FACE = 0x100203,    // with the face's place
 };
 
+/**
+ * The command copies the picture. While two are being worked on, it waits for room; within
+ * STREAM_ELEMENT_BM_RESULT it is refused instead. The largest picture has 2,088,960 pixels on a
+ * device with 256 MiB of memory, 8,000,000 with 1 or 2 GiB, else 4,000,000. A larger one ends with
+ * BM_UNREADABLE.
+ */
 struct BmRequest {
     u32 pictureId; // comes back in the result
     u32 reserved4;

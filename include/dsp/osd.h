@@ -8,7 +8,7 @@
 
 enum OSD_HOST_CMD : u32 {
     // Streams 0 to 2. On boards 129 and 131 a command for stream 0 goes to the others as well.
-    HOST_CMD_SET_ENC_OSD = 0x80060001, // OSD_CHN_PARAM; replaces all lines
+    HOST_CMD_SET_ENC_OSD = 0x80060001,   // OSD_CHN_PARAM; replaces all lines
     HOST_CMD_START_ENC_OSD = 0x80060003, // all starts: -1 until the host has brought a font
     HOST_CMD_STOP_ENC_OSD = 0x80060004,
 

@@ -8,6 +8,9 @@
  * Those that the host still answers have a second: one that takes longer may run while `exit`
  * destroys the host's global objects. Films that are being recorded are completed first, which can
  * take minutes with a long one.
+ *
+ * HOST_CMD_DSP_INIT takes both signals, but not on boards 122, 123, 127 and 132. A host that uses
+ * one itself, as with `alarm`, installs its handler afterwards. SIGTERM is the host's business.
  */
 enum SYS_HOST_CMD : u32 {
     HOST_CMD_DSP_INIT = 0x80000001,          // once; after a failure the next goes on from there
