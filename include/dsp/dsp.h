@@ -22,12 +22,15 @@ enum STREAM_CHN : u32 { MAIN_STREAM_CHN, SUB_STREAM_CHN, THIRD_STREAM_CHN };
  * STREAM_PACK_PS: a file begins at a key frame (REC_IF_INFO::uiAddr). The last 4 of a pack header's
  * 20 bytes are the frame's number, which some players take for a start code: set them to 0xFF.
  *
- * STREAM_PACK_MP4: only the debug shell starts a film, once the stream has parameters, with
- * "dspinfo enc:mp4 CHANNEL STREAM 1", and then "dspinfo aud:UPpacked 0 1" for sound, which only the
- * main stream of camera 0 takes. It ends with the same and 0, or with the stream. The next one
- * writes over it, in /home/config/dspdata/venc_stream_CHANNEL_STREAM.mp4. In the ring the index,
- * from `ftyp` on, comes last: in a file it belongs in front. With STREAM_PACK_PS both formats mix
- * in one ring.
+ * STREAM_PACK_MP4: the debug shell starts each film, once the stream has parameters:
+ *
+ *     dspinfo enc:mp4 CHANNEL STREAM 1
+ *     dspinfo aud:UPpacked 0 1          with sound, in the main stream of camera 0
+ *
+ * It ends with a 0 in place of the 1, or with the stream, and is then complete in
+ * /home/config/dspdata/venc_stream_CHANNEL_STREAM.mp4, where the next one writes over it. In the
+ * ring the index, from `ftyp` on, comes last: in a file it belongs in front. With STREAM_PACK_PS
+ * both formats mix in one ring.
  */
 enum STREAM_PACK_FLAG : u32 {
     STREAM_PACK_PS = 0x1,
@@ -67,7 +70,7 @@ struct AUDIO_ATTR_PRM {
 };
 static_assert(sizeof(AUDIO_ATTR_PRM) == 16);
 
-/** Two pictures of the host, shown in place of a camera without signal. */
+/** No effect: HOST_CMD_DISP_SET_NOSIGNAL shows a picture in place of a camera. */
 struct NO_SIGNAL_INFO {
     u32 width[2];
     u32 height[2];

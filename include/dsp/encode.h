@@ -182,8 +182,8 @@ constexpr u32 JPEG_INFO_MAX = 256;
  * one more; before the last one's picture has come, both get the same. A burst begins again only
  * after new parameters. When width, height or quality is 0, a start takes the usual ones:
  * 1280 x 720 with quality 80, one picture. No picture has a larger area than 1920 x 1080, on board
- * 124 than 432 x 768, which is the usual size there. Snapshots of the visible camera are fused while
- * its streams are, but on board 108 they show the live picture.
+ * 124 than 432 x 768, which is the usual size there. Snapshots of the visible camera are fused
+ * while its streams are, but on board 108 they show the live picture.
  */
 struct JPEG_SNAP_PARAM {
     u32 reserved0;
