@@ -7,6 +7,8 @@
 
 namespace {
 
+bool isOn; // until stopDisplay
+
 /** Shows the first windows of the display: the whole of it, and a small one below on the right. */
 bool showWindows(const DSP_INIT_PARA &para, u32 count)
 {
@@ -21,7 +23,9 @@ bool showWindows(const DSP_INIT_PARA &para, u32 count)
     windows.entries[1].chnH = windows.entries[1].chnW * 3 / 4; // as the stream is
     windows.entries[1].leftTopX = display.width - windows.entries[1].chnW;
     windows.entries[1].leftTopY = display.height - windows.entries[1].chnH;
-    return SendCmdToDsp(HOST_CMD_DISP_START, 0, 0, &windows) == 0;
+    const bool areShown = SendCmdToDsp(HOST_CMD_DISP_START, 0, 0, &windows) == 0;
+    isOn |= areShown;
+    return areShown;
 }
 
 } // namespace
@@ -50,9 +54,9 @@ bool showPlayback(const DSP_INIT_PARA &para)
     return SendCmdToDsp(HOST_CMD_DISP_SET_VDEC_DISP, 0, 0, &stream) == 0 && showWindows(para, 2);
 }
 
-void stopDisplay(const DSP_INIT_PARA &para)
+void stopDisplay()
 {
-    if (para.dispDevCnt == 0)
+    if (!isOn)
         return;
     u32 sleeps = 1; // dark at once, not window by window
     SendCmdToDsp(HOST_CMD_DISP_SET_VIDEO_OUT, 0, 0, &sleeps);

@@ -14,4 +14,4 @@ void showCamera(const DSP_INIT_PARA &para);
  */
 bool showPlayback(const DSP_INIT_PARA &para);
 
-void stopDisplay(const DSP_INIT_PARA &para);
+void stopDisplay();

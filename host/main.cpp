@@ -117,7 +117,7 @@ int main(int argc, char **argv)
     startPlayback(*para);
     for (u32 chan = 0; chan < cameras; chan++) {
         streams.start(chan);
-        takeSnapshot(chan, streams.isUpright(chan), folder);
+        takeSnapshot(*para, chan, folder);
     }
     awaitVisitors(*para);
     startWatching(); // last, since a camera of some boards can't serve them all
@@ -134,7 +134,7 @@ int main(int argc, char **argv)
         sound.drain();
         SoftDog_tskProc();
     }
-    stopDisplay(*para);
+    stopDisplay();
     for (u32 chan = 0; chan < cameras; chan++)
         streams.stop(chan);
     stopWatching();

@@ -3,6 +3,7 @@
 
 #include <cstdio>
 
+#include "boards.h"
 #include "display.h"
 #include "dsp/decode.h"
 
@@ -22,8 +23,10 @@ void askForPlayback(DSP_INIT_PARA &para)
 
 void startPlayback(const DSP_INIT_PARA &para)
 {
-    if (para.decChnCnt == 0 || para.dispDevCnt == 0 || !showPlayback(para))
+    if (!showsStreams(para) || !showPlayback(para)) {
+        fprintf(stderr, "no stream is played back\n");
         return;
+    }
     u32 noSound = DEC_STREAM_NO_SOUND; // the microphone would hear itself
     SendCmdToDsp(HOST_CMD_DEC_STREAM_TYPE, 0, 0, &noSound);
     VDEC_DEC_PRM live = {VDEC_DEC_MODE_REAL_TIME, STREAM_PACK_RTP};

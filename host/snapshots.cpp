@@ -3,21 +3,22 @@
 #include "snapshots.h"
 
 #include <cstdio>
+#include <utility>
 
-void takeSnapshot(u32 chan, bool isUpright, const std::string &folder)
+#include "boards.h"
+
+void takeSnapshot(const DSP_INIT_PARA &para, u32 chan, const std::string &folder)
 {
     JPEG_SNAP_PARAM param = {};
-    param.width = isUpright ? 720 : 1280;
-    param.height = isUpright ? 1280 : 720;
+    param.width = takesSmallSnapshots(para) ? 768 : 1280;
+    param.height = takesSmallSnapshots(para) ? 432 : 720;
+    if (hasHighPictures(para))
+        std::swap(param.width, param.height);
     param.quality = 80;
     param.infoLength = sizeof(param.info);
     if (!folder.empty())
         snprintf(reinterpret_cast<char *>(param.info), sizeof(param.info), "%s/snapshot%u.jpg",
                  folder.c_str(), chan);
-    if (SendCmdToDsp(HOST_CMD_JPEG_START, chan, 0, &param) == 0)
-        return;
-    param.width = isUpright ? 432 : 768; // small boards take no more
-    param.height = isUpright ? 768 : 432;
     if (SendCmdToDsp(HOST_CMD_JPEG_START, chan, 0, &param) != 0)
         fprintf(stderr, "camera %u gives no snapshot\n", chan);
 }

@@ -68,20 +68,23 @@ void Sound::ring()
     clip.sampleRate = sampleRate;
     clip.enType = AUDIO_CLIP_RAW;
     clip.audioPlayType = 1;
-    if (SendCmdToDsp(HOST_CMD_START_AUDIO_PLAY_BACK, 0, 0, &clip) == 0)
-        fprintf(stderr, "the ring tone plays\n");
+    const bool plays = SendCmdToDsp(HOST_CMD_START_AUDIO_PLAY_BACK, 0, 0, &clip) == 0;
+    fprintf(stderr, "the ring tone %s\n", plays ? "plays" : "does not play");
 }
 
 void Sound::startTalk()
 {
     AUDIO_ENABLE_PRM on = {1};
-    SendCmdToDsp(HOST_CMD_SET_TALKBACK, 0, 0, &on);
+    isTalking_ = SendCmdToDsp(HOST_CMD_SET_TALKBACK, 0, 0, &on) == 0;
+    if (!isTalking_)
+        fprintf(stderr, "nobody can talk with the visitor\n");
 }
 
 void Sound::stopTalk()
 {
     AUDIO_ENABLE_PRM off = {0};
-    SendCmdToDsp(HOST_CMD_SET_TALKBACK, 0, 0, &off);
+    if (isTalking_)
+        SendCmdToDsp(HOST_CMD_SET_TALKBACK, 0, 0, &off);
     drain();
     if (!file_)
         return;

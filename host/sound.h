@@ -26,4 +26,5 @@ private:
     TALKBACK_POOL &pool_;
     std::string path_;
     FILE *file_ = nullptr;
+    bool isTalking_ = false;
 };

@@ -3,6 +3,8 @@
 
 #include <atomic>
 
+#include "boards.h"
+#include "dsp/codec.h"
 #include "dsp/encode.h"
 #include "playback.h"
 #include "video_file.h"
@@ -18,19 +20,16 @@ struct StreamKind {
     u32 start;
     u32 stop;
     ENCODER_RESOLUTION resolution;
+    ENCODER_RESOLUTION highResolution; // where pictures are higher than wide
     u32 bitRate;
     u32 frameRate;
-    u32 content;
 };
-
-// Players take the sound in program streams for MPEG audio, which it is not.
-constexpr u32 picturesOnly = 0;
 
 constexpr StreamKind kinds[] = {
     {"main", "ps", HOST_CMD_SET_ENCODE_PARAM, HOST_CMD_START_ENCODE, HOST_CMD_STOP_ENCODE,
-     ENCODER_RES_720X1280, 2'000'000, 15, picturesOnly},
+     ENCODER_RES_1280X720, ENCODER_RES_720X1280, 2'000'000, 15},
     {"sub", "h264", HOST_CMD_SET_SUB_ENCODE_PARAM, HOST_CMD_START_SUB_ENCODE,
-     HOST_CMD_STOP_SUB_ENCODE, ENCODER_RES_640X480, 600'000, 25, ENCODER_STREAM_AUDIO_VIDEO},
+     HOST_CMD_STOP_SUB_ENCODE, ENCODER_RES_640X480, ENCODER_RES_640X480, 600'000, 25},
 };
 
 /** What a ring has taken since the last time, up to the writer's index. */
@@ -55,6 +54,7 @@ Streams::Streams(DSP_INIT_PARA &para, const std::string &folder) : para_(para), 
 {
     para.mainPackFlag = STREAM_PACK_RTP | STREAM_PACK_PS;
     para.subPackFlag = STREAM_PACK_RTP;
+    para.streamAudType = AUDIO_ENC_TYPE_AAC; // players know it in program streams
     for (u32 chan = 0; chan < para.encChnCnt; chan++) {
         para.recPool[MAIN_STREAM_CHN][chan].TotalLen = ringLength;
         for (u32 stream = 0; stream < streamCount; stream++)
@@ -64,21 +64,15 @@ Streams::Streams(DSP_INIT_PARA &para, const std::string &folder) : para_(para), 
 
 void Streams::start(u32 chan)
 {
-    isUpright_[chan] = true;
     for (u32 stream = 0; stream < streamCount; stream++) {
         const StreamKind &kind = kinds[stream];
-        ENCODER_PARAM param =
-            {}; // zeros: H.264, the camera's frame rate, a key frame each 2 seconds
-        param.streamType = kind.content;
-        param.resolution = kind.resolution;
+        ENCODER_PARAM param = {}; // zeros: H.264, a key frame each 2 seconds
+        param.streamType = ENCODER_STREAM_AUDIO_VIDEO;
+        param.resolution = hasHighPictures(para_) ? kind.highResolution : kind.resolution;
         param.bps = kind.bitRate;
         param.fps = kind.frameRate;
-        if (SendCmdToDsp(kind.set, chan, 0, &param) != 0) {
-            isUpright_[chan] = false;
-            param.resolution = ENCODER_RES_1280X720;
-            SendCmdToDsp(kind.set, chan, 0, &param);
-        }
-        if (SendCmdToDsp(kind.start, chan, 0, nullptr) != 0) {
+        if (SendCmdToDsp(kind.set, chan, 0, &param) != 0 ||
+            SendCmdToDsp(kind.start, chan, 0, nullptr) != 0) {
             fprintf(stderr, "camera %u: the %s stream does not start\n", chan, kind.name);
         } else if (!folder_.empty()) {
             Reader &reader = readers_[chan][stream];
@@ -91,7 +85,8 @@ void Streams::start(u32 chan)
         VENC_PRIV_PRM faces = {};
         faces.type = VENC_PRIV_PACKETS;
         faces.value = 1;
-        SendCmdToDsp(HOST_CMD_SET_ENCODE_PRIV_PARAM, chan, 0, &faces);
+        if (SendCmdToDsp(HOST_CMD_SET_ENCODE_PRIV_PARAM, chan, 0, &faces) != 0)
+            fprintf(stderr, "the main stream does not tell of faces\n");
     }
 }
 

@@ -19,9 +19,6 @@ public:
     void start(u32 chan);
     void stop(u32 chan);
 
-    /** Whether the pictures of a started camera are higher than wide. */
-    bool isUpright(u32 chan) const { return isUpright_[chan]; }
-
     /** Reads everything that is new. A terminal would send the live streams over the network. */
     void drain();
 
@@ -41,5 +38,4 @@ private:
     DSP_INIT_PARA &para_;
     std::string folder_;
     Reader readers_[DSP_MAX_CHN][streamCount];
-    bool isUpright_[DSP_MAX_CHN] = {};
 };

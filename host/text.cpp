@@ -1,6 +1,7 @@
 // The font is drawn here, as digits of seven segments.
 #include "text.h"
 
+#include <cstdio>
 #include <iterator>
 
 #include "dsp/osd.h"
@@ -53,12 +54,13 @@ constexpr u32 dateAndTime[] = {
 };
 
 struct TextTarget {
+    const char *name;
     u32 set;
     u32 start;
 };
 
-constexpr TextTarget streams = {HOST_CMD_SET_ENC_OSD, HOST_CMD_START_ENC_OSD};
-constexpr TextTarget snapshots = {HOST_CMD_SET_JPEG_OSD, HOST_CMD_START_JPEG_OSD};
+constexpr TextTarget streams = {"streams", HOST_CMD_SET_ENC_OSD, HOST_CMD_START_ENC_OSD};
+constexpr TextTarget snapshots = {"snapshots", HOST_CMD_SET_JPEG_OSD, HOST_CMD_START_JPEG_OSD};
 
 } // namespace
 
@@ -85,6 +87,9 @@ void showTime()
         line.chars[line.charCount++] = character;
     for (const TextTarget &target : {streams, snapshots})
         for (u32 chan : {0, 1}) // main and sub stream, visible and infrared camera
-            if (SendCmdToDsp(target.set, chan, 0, &text) == 0)
-                SendCmdToDsp(target.start, chan, 0, nullptr);
+            if (SendCmdToDsp(target.set, chan, 0, &text) != 0 ||
+                SendCmdToDsp(target.start, chan, 0, nullptr) != 0) {
+                fprintf(stderr, "no date and time in the %s\n", target.name);
+                break;
+            }
 }

@@ -33,12 +33,15 @@ void learn(const DFR_1VN_RESULT &stranger)
 void awaitVisitors(DSP_INIT_PARA &para)
 {
     para.modleCnt = residents;
-    if (SendCmdToDsp(HOST_CMD_DFR_BASE_CNT, 0, 0, &library) != 0)
+    if (SendCmdToDsp(HOST_CMD_DFR_BASE_CNT, 0, 0, &library) != 0) {
+        fprintf(stderr, "there is no face library\n");
         return;
+    }
     DfrLdParam liveness = {}; // a photo opens no door
     liveness.eCtrlType = DFR_LD_OPEN;
     liveness.solidType = DFR_LD_LIBRARY;
-    SendCmdToDsp(HOST_CMD_DFR_SET_FACE_LD_PARAM, 0, 0, &liveness);
+    if (SendCmdToDsp(HOST_CMD_DFR_SET_FACE_LD_PARAM, 0, 0, &liveness) != 0)
+        fprintf(stderr, "photos are taken for people\n");
     DfrFdStartParam start = {};
     start.runStatus = DFR_RUN_ALL;
     if (SendCmdToDsp(HOST_CMD_DFR_FACE_DETECT, 0, 0, &start) != 0)

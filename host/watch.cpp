@@ -11,8 +11,17 @@ namespace {
 // Motion events come up to eight times a second: they are only counted.
 std::atomic<unsigned> movedPictures;
 std::atomic<unsigned> tamperEvents;
+bool looksForCodes;
 bool looksForMotion;
 bool looksForTampering;
+
+/** Whether a start went well; says so when the board refuses it. */
+bool isStarted(i32 answer, const char *refusal)
+{
+    if (answer != 0)
+        fprintf(stderr, "%s\n", refusal);
+    return answer == 0;
+}
 
 /** A code is read once a second for as long as it is shown. */
 void printNewCode(const CODE_RESULT &code)
@@ -29,18 +38,24 @@ void printNewCode(const CODE_RESULT &code)
 
 void startWatching()
 {
-    SendCmdToDsp(HOST_CMD_QR_START, 0, 0, nullptr);
-    looksForMotion = SendCmdToDsp(HOST_CMD_MD_START, 0, 0, nullptr) == 0;
+    looksForCodes =
+        isStarted(SendCmdToDsp(HOST_CMD_QR_START, 0, 0, nullptr), "2D codes are not read");
+    looksForMotion =
+        isStarted(SendCmdToDsp(HOST_CMD_MD_START, 0, 0, nullptr), "motion is not looked for");
     CD_CTRL_PARAM wholePicture = {.enable = 1, .level = 1, .reserved8 = 0, .region = {}};
-    looksForTampering = SendCmdToDsp(HOST_CMD_CD_CTRL, 0, 0, &wholePicture) == 0;
+    looksForTampering = isStarted(SendCmdToDsp(HOST_CMD_CD_CTRL, 0, 0, &wholePicture),
+                                  "tampering is not looked for");
 }
 
 void stopWatching()
 {
     CD_CTRL_PARAM off = {};
-    SendCmdToDsp(HOST_CMD_CD_CTRL, 0, 0, &off);
-    SendCmdToDsp(HOST_CMD_MD_STOP, 0, 0, nullptr);
-    SendCmdToDsp(HOST_CMD_QR_STOP, 0, 0, nullptr);
+    if (looksForTampering)
+        SendCmdToDsp(HOST_CMD_CD_CTRL, 0, 0, &off);
+    if (looksForMotion)
+        SendCmdToDsp(HOST_CMD_MD_STOP, 0, 0, nullptr);
+    if (looksForCodes)
+        SendCmdToDsp(HOST_CMD_QR_STOP, 0, 0, nullptr);
 }
 
 bool takeWatchEvent(const DSP_CB_INFO &info, const void *data)

@@ -62,6 +62,8 @@ constexpr TextFile texts[] = {
     {"/proc/hdal/vprc/info", "VIDEOPROC\n"},
     {"/proc/top", "CPU:  12% usr   3% sys  85% idle\n"
                   "812 1 root S 201m 20% 9% /home/app/zor_demo\n"},
+    // Named in a shell command that the board only records.
+    {"/home/zor/dsp/isp/isp_start.sh", "#!/bin/sh\n"},
     // Voices of the speech synthesis: only named, never read.
     {"/home/zor/dsp/AI/audio/qelmari.irf", " "},
     {"/home/zor/dsp/AI/audio/sorvinta.irf", " "},

@@ -8,6 +8,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
+#include <thread>
 
 #include "board/device/calls.h"
 #include "board/memory/control.h"
@@ -68,6 +69,9 @@ bool waitFor(i32 milliseconds, const std::function<bool()> &condition)
         std::unique_lock guard(waits.lock);
         waits.changed.wait_for(guard, pause, [&] { return waits.changes != seen || isEnding; });
     }
+    // Nobody is to hear of a timeout before its time: the process is gone by then.
+    while (milliseconds >= 0 && nowUs() < end)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return false;
 }
 

@@ -12,16 +12,16 @@ namespace board {
 u64 nowUs();
 
 /**
- * Waits until the condition holds; false when the time has passed on the board's clock, or when
- * the process ends. A negative time never passes. The condition is called without any lock, again
- * after each wakeWaits() and every few milliseconds.
+ * Waits until the condition holds; false when the time has passed on the board's clock. A
+ * negative time never passes, but ends with the process. The condition is called without any lock,
+ * again after each wakeWaits() and every few milliseconds.
  */
 bool waitFor(i32 milliseconds, const std::function<bool()> &condition);
 
 /** Lets all waits look again: called by a unit after a change that somebody may wait for. */
 void wakeWaits();
 
-/** Ends all waits for good (hd_videoproc_uninit). */
+/** From now on no condition holds any more: the process ends (hd_videoproc_uninit). */
 void endWaits();
 
 } // namespace board

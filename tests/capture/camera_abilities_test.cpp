@@ -101,7 +101,6 @@ TEST(CameraAbilities, LeaveTheUsbCameraOutAndRefuseAFourthCamera)
 TEST(CameraAbilities, StartTheIspScriptWithTheFittedSensors)
 {
     useBoard(124, 1);
-    std::ofstream(board::machinePath("/home/zor/dsp/isp/isp_start.sh")) << "#!/bin/sh\n";
     ASSERT_EQ(VI_COMMON_Init(), 0);
     EXPECT_EQ(board::shellCommands(),
               std::vector<std::string>{"/home/zor/dsp/isp/isp_start.sh 124 109 0 0"});

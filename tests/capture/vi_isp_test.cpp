@@ -92,13 +92,14 @@ TEST_F(PrivateIsp, GetsEachChannelsWholeSetInOrder)
 
     const std::string installed = "ln -s /home/config/isp/imx307_nt/isp_imx307_";
     const std::string read = " /home/config/7v_isp_config/isp_imx307_";
-    const std::vector<std::string> links = {
+    const std::vector<std::string> commands = {
+        "/home/zor/dsp/isp/isp_start.sh 108 51 51 0",
         installed + "linear_0.cfg" + read + "linear_0.cfg",
         installed + "wdr_0.cfg" + read + "wdr_0.cfg",
         installed + "0_HG.cfg" + read + "0_HG.cfg",
         installed + "linear_1.cfg" + read + "linear_1.cfg",
     };
-    EXPECT_EQ(board::shellCommands(), links);
+    EXPECT_EQ(board::shellCommands(), commands);
 
     // A second creation is no error and changes nothing.
     create();
