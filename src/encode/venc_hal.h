@@ -85,8 +85,8 @@ i32 Venc_halDestroy(u32 chn);
 i32 Venc_halDeleteChn(u32 chn);
 
 /**
- * Waits only a moment, so that nobody has to wait long for the caller: then VENC_NO_FRAME_YET. Every
- * success is followed by one Venc_halPutFrame.
+ * Waits only a moment, so that nobody has to wait long for the caller: then VENC_NO_FRAME_YET.
+ * Every success is followed by one Venc_halPutFrame.
  */
 i32 Venc_halGetFrame(u32 chn, VENC_FRAME_INFO *info);
 i32 Venc_halPutFrame(u32 chn);

@@ -464,5 +464,6 @@ TEST(FaceShutDown, FollowsAStartWithoutMemory)
             detect(startParam(DFR_RUN_ALL));
             _exit(2);
         },
-        testing::ExitedWithCode(EXIT_FAILURE), "") << "a host's watchdog looks";
+        testing::ExitedWithCode(EXIT_FAILURE), "")
+        << "a host's watchdog looks";
 }
