@@ -124,7 +124,7 @@ TEST_F(UsbCapture, RevivesACameraThatHangsButStillOpens)
     ASSERT_EQ(start(), 0);
     EXPECT_TRUE(picturesFlow());
     board::plugUsbCamera(-1); // errors follow at once, until the search begins
-    EXPECT_TRUE(waitUntil([] { return test::logged("VIDIOC_DQBUF!err") >= 10; }));
+    EXPECT_TRUE(waitUntil([] { return test::logged("VI_usbCam_stop_capturing err!") > 0; }));
     board::hangUsbCamera();
     board::plugUsbCamera(1);
     std::string frame = board::nodeRequest("/dev/video1", VIDIOC_DQBUF);
