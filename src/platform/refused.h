@@ -4,15 +4,18 @@
 #pragma once
 
 #include <algorithm>
-#include <functional>
 #include <span>
+#include <type_traits>
 
 #include "dsp/types.h"
 
 namespace dsp {
 
-/** Zero at first use. The unit lends `mostLent` records at once; `key` tells them apart. */
-template <typename Record, u32 mostLent, auto key>
+/**
+ * Zero at first use. The unit lends `mostLent` records at once. Where `key` tells them apart, one
+ * that it refuses again and again is kept once.
+ */
+template <typename Record, u32 mostLent, auto key = nullptr>
 struct RefusedRecords {
     Record records[mostLent];
     u32 count;
@@ -22,9 +25,7 @@ struct RefusedRecords {
     i32 giveBack(const Record &record, Release release)
     {
         const i32 result = release(record);
-        const std::span kept(records, count);
-        const bool isKept = std::ranges::find(kept, std::invoke(key, record), key) != kept.end();
-        if (result != 0 && !isKept && count < mostLent)
+        if (result != 0 && !isKept(record) && count < mostLent)
             records[count++] = record;
         return result;
     }
@@ -34,6 +35,14 @@ struct RefusedRecords {
     {
         const auto taken = [&](const Record &record) { return release(record) == 0; };
         count = std::remove_if(records, records + count, taken) - records;
+    }
+
+    bool isKept([[maybe_unused]] const Record &record) const
+    {
+        if constexpr (std::is_null_pointer_v<decltype(key)>)
+            return false;
+        else
+            return std::ranges::count(std::span(records, count), key(record), key) > 0;
     }
 };
 

@@ -51,8 +51,7 @@ struct VPE_PROC_PRM {
     VPE_RECT outWindow[VPE_OUT_MAX]; // where it lies in the caller's frame
     u32 outExtra[VPE_OUT_MAX];
     u32 devEnable; // of a merge: the layer is shown
-    dsp::RefusedRecords<SOC_VIDEO_FRAME, VPE_MOST_LENT, &SOC_VIDEO_FRAME::block>
-        refused[VPE_OUT_MAX];
+    dsp::RefusedRecords<SOC_VIDEO_FRAME, VPE_MOST_LENT> refused[VPE_OUT_MAX];
 };
 
 /** What one picture becomes; flags of 0 leave a crop out. */

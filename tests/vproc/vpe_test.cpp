@@ -126,6 +126,15 @@ TEST_F(VpeMerge, GoesOnAfterFailures)
         EXPECT_EQ(vpe_putMergeOutFrame(&merge, &frame), -7);
         EXPECT_EQ(merge.show[0].inFrame, nullptr);
     }
+    for (u32 round = 0; round < 5; round++) { // several in a row
+        board::failNext("hd_videoproc_release_out_buf", 100, -7);
+        for (u32 i = 0; i < 3; i++) {
+            ASSERT_EQ(vpe_getMergeOutFrame(&merge, &frame), 0);
+            EXPECT_EQ(vpe_putMergeOutFrame(&merge, &frame), -7);
+        }
+        board::failNext("hd_videoproc_release_out_buf", 0);
+        EXPECT_EQ(look({{0, 0}}), Colours{red});
+    }
     EXPECT_EQ(look({{0, 0}}), Colours{red});
     EXPECT_EQ(board::memoryUse(), before);
     EXPECT_EQ(vpe_halMergeProcDeInit(&merge), 0);
