@@ -3,9 +3,9 @@
 
 #include "bench/bench.h"
 #include "board/capture/scene.h"
-#include "board/soc/jpeg_library.h"
 #include "board/video/codec.h"
 #include "picture/jdec_soft.h"
+#include "soc/jpeg_library.h"
 
 namespace {
 

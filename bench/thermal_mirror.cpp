@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "bench/bench.h"
-#include "display/disp_thermo_drv.h"
+#include "display/sources/disp_thermo_drv.h"
 
 BENCH(ThermalMirror)
 {

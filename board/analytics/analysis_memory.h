@@ -1,7 +1,7 @@
 // How the motion and the code library ask for memory: one block, the second entry stays empty.
 #pragma once
 
-#include "board/soc/analytics.h"
+#include "soc/analytics.h"
 
 namespace board {
 

@@ -4,7 +4,7 @@
 #include <new>
 
 #include "board/device/calls.h"
-#include "board/soc/analytics.h"
+#include "soc/analytics.h"
 
 namespace {
 

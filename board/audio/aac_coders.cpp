@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "board/audio/coder_instance.h"
-#include "board/soc/audio_coders.h"
+#include "soc/audio_coders.h"
 
 namespace {
 

@@ -14,8 +14,8 @@
 #include "board/device/control.h"
 #include "board/device/scene_file.h"
 #include "board/memory/blocks.h"
-#include "board/soc/audio.h"
 #include "board/speech/spoken_code.h"
+#include "soc/audio.h"
 
 namespace board {
 namespace {

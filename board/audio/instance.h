@@ -11,7 +11,7 @@
 #include <type_traits>
 
 #include "board/device/calls.h"
-#include "board/soc/audio_signal.h"
+#include "soc/audio_signal.h"
 
 namespace board {
 

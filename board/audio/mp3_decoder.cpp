@@ -3,7 +3,7 @@
 #include <optional>
 
 #include "board/audio/coder_instance.h"
-#include "board/soc/audio_coders.h"
+#include "soc/audio_coders.h"
 
 namespace {
 

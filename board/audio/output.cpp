@@ -9,7 +9,7 @@
 #include "board/audio/sound.h"
 #include "board/device/calls.h"
 #include "board/memory/blocks.h"
-#include "board/soc/audio.h"
+#include "soc/audio.h"
 
 namespace board {
 namespace {

@@ -1,6 +1,6 @@
 // The coders of G.722 and G.726: a fixed number of bits for each sample.
 #include "board/audio/coder_instance.h"
-#include "board/soc/audio_coders.h"
+#include "soc/audio_coders.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "board/device/control.h"
 #include "board/memory/clock.h"
 #include "board/memory/picture.h"
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 
 namespace board {
 namespace {

@@ -2,8 +2,8 @@
 // processors see them. Nothing runs by itself: the frame number is worked out from the clock.
 #pragma once
 
-#include "board/soc/memory.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 namespace board {
 

@@ -1,5 +1,5 @@
 // The simulated capture unit: settings of its paths, and the frames of the cameras behind them.
-#include "board/soc/capture.h"
+#include "soc/capture.h"
 
 #include <algorithm>
 #include <array>

@@ -7,7 +7,7 @@
 
 #include "board/capture/camera.h"
 #include "board/device/calls.h"
-#include "board/soc/isp.h"
+#include "soc/isp.h"
 
 namespace {
 

@@ -5,8 +5,8 @@
 #include <string>
 #include <vector>
 
-#include "board/soc/hardware.h"
 #include "dsp/types.h"
+#include "soc/hardware.h"
 
 namespace board {
 

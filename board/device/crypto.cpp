@@ -1,5 +1,5 @@
 // The crypto engine. A host that defines the same functions takes their place.
-#include "board/soc/crypto.h"
+#include "soc/crypto.h"
 
 #include <cstring>
 

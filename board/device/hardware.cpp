@@ -1,5 +1,5 @@
 // The hardware and factory records of each board type.
-#include "board/soc/hardware.h"
+#include "soc/hardware.h"
 
 #include <algorithm>
 #include <cstdio>

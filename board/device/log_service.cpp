@@ -1,6 +1,6 @@
 // The device's log service: it appends every record to /var/log4j below the board root, where
 // tests read it, also after the process has ended.
-#include "board/soc/log_service.h"
+#include "soc/log_service.h"
 
 #include <fcntl.h>
 #include <pthread.h>

@@ -4,7 +4,7 @@
 #include <array>
 #include <vector>
 
-#include "board/soc/video_output.h"
+#include "soc/video_output.h"
 
 namespace board {
 

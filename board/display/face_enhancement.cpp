@@ -1,5 +1,5 @@
 // The face-region enhancement library: raises the luma of the region.
-#include "board/soc/face_enhancement.h"
+#include "soc/face_enhancement.h"
 
 #include <algorithm>
 #include <new>

@@ -1,5 +1,5 @@
 // The display output. It has no thread: a pushed picture is copied and counts as shown.
-#include "board/soc/video_output.h"
+#include "soc/video_output.h"
 
 #include <algorithm>
 #include <array>

@@ -8,7 +8,7 @@
 
 #include "board/device/calls.h"
 #include "board/memory/arena.h"
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 
 namespace board {
 namespace {

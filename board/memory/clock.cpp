@@ -12,7 +12,7 @@
 
 #include "board/device/calls.h"
 #include "board/memory/control.h"
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 
 namespace board {
 namespace {

@@ -1,5 +1,5 @@
 // The graphics engine: every call is done when it returns.
-#include "board/soc/graphics.h"
+#include "soc/graphics.h"
 
 #include <algorithm>
 #include <cstring>

@@ -8,7 +8,7 @@
 #include "board/memory/arena.h"
 #include "board/memory/blocks.h"
 #include "board/memory/control.h"
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 
 namespace board {
 namespace {

@@ -12,8 +12,8 @@
 #include <optional>
 #include <vector>
 
-#include "board/soc/memory.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 namespace board {
 

@@ -1,12 +1,12 @@
 // The start of the SoC's units, in the order that the library keeps.
-#include "board/soc/start.h"
+#include "soc/start.h"
 
 #include <atomic>
 
 #include "board/device/calls.h"
 #include "board/memory/clock.h"
 #include "board/memory/paths.h"
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 
 namespace board {
 namespace {

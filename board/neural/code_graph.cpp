@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "board/soc/code_graph.h"
 #include "board/video/codec.h"
+#include "soc/code_graph.h"
 
 namespace board {
 

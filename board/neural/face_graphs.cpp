@@ -6,7 +6,7 @@
 
 #include "board/capture/face_tile.h"
 #include "board/neural/face_model.h"
-#include "board/soc/face_graphs.h"
+#include "soc/face_graphs.h"
 
 namespace board {
 namespace {

@@ -1,5 +1,5 @@
 // The face-algorithm library.
-#include "board/soc/face_library.h"
+#include "soc/face_library.h"
 
 #include <cstring>
 

@@ -3,10 +3,10 @@
 #include "board/neural/face_graphs.h"
 #include "board/neural/speech_graphs.h"
 #include "board/neural/text_graph.h"
-#include "board/soc/code_graph.h"
-#include "board/soc/face_graphs.h"
-#include "board/soc/speech_graphs.h"
-#include "board/soc/text_graph.h"
+#include "soc/code_graph.h"
+#include "soc/face_graphs.h"
+#include "soc/speech_graphs.h"
+#include "soc/text_graph.h"
 
 namespace board {
 namespace {

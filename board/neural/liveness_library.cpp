@@ -1,5 +1,5 @@
 // The liveness library: a painted face says itself whether it is alive.
-#include "board/soc/liveness_library.h"
+#include "soc/liveness_library.h"
 
 #include <atomic>
 #include <cstring>

@@ -1,5 +1,5 @@
 // The driver of the neural engine.
-#include "board/soc/neural_driver.h"
+#include "soc/neural_driver.h"
 
 #include <cstring>
 

@@ -5,8 +5,8 @@
 #include <type_traits>
 #include <vector>
 
-#include "board/soc/neural.h"
 #include "dsp/types.h"
+#include "soc/neural.h"
 
 namespace board {
 

@@ -1,5 +1,5 @@
 // The picture pre-processor. It converts like the library's software converter, byte for byte.
-#include "board/soc/preprocessor.h"
+#include "soc/preprocessor.h"
 
 #include <atomic>
 #include <cstring>

@@ -5,10 +5,10 @@
 #include <cstring>
 #include <span>
 
-#include "board/soc/speech_graphs.h"
 #include "board/speech/spoken_code.h"
 #include "board/speech/utterance.h"
 #include "board/speech/voice_model.h"
+#include "soc/speech_graphs.h"
 
 namespace board {
 namespace {

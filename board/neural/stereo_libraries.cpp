@@ -1,6 +1,6 @@
 // The two stereo libraries, for a pair of equal cameras that stand side by side: a thing moves
 // between their pictures by focus x base / distance.
-#include "board/soc/stereo_library.h"
+#include "soc/stereo_library.h"
 
 #include <algorithm>
 #include <cmath>

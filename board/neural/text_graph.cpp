@@ -1,6 +1,6 @@
 #include "board/neural/text_graph.h"
 
-#include "board/soc/text_graph.h"
+#include "soc/text_graph.h"
 
 namespace board {
 

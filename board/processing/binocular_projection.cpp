@@ -1,5 +1,5 @@
 // Projects the infrared camera's pixels into the visible camera's picture, by the pinhole model.
-#include "board/soc/binocular_projection.h"
+#include "soc/binocular_projection.h"
 
 #include <algorithm>
 #include <array>

@@ -3,8 +3,8 @@
 //     waitFor(milliseconds, [&] { return nextProcessed(input, position, wish, frame); });
 #pragma once
 
-#include "board/soc/memory.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 namespace board {
 

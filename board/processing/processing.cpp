@@ -1,5 +1,5 @@
 // The calls of the simulated video-processing unit.
-#include "board/soc/processing.h"
+#include "soc/processing.h"
 
 #include <algorithm>
 #include <array>

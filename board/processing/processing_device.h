@@ -13,7 +13,7 @@
 #include "board/memory/picture.h"
 #include "board/memory/settings.h"
 #include "board/processing/processed.h"
-#include "board/soc/processing.h"
+#include "soc/processing.h"
 
 namespace board {
 

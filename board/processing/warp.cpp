@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "board/device/calls.h"
-#include "board/soc/scaling_engine.h"
+#include "soc/scaling_engine.h"
 
 namespace board {
 namespace {

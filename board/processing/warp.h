@@ -2,7 +2,7 @@
 #pragma once
 
 #include "board/memory/picture.h"
-#include "board/soc/processing.h"
+#include "soc/processing.h"
 
 namespace board {
 

@@ -1,7 +1,7 @@
 // The library of the light keyword spotter. Its settings are only noted: the caller judges scores.
 #include "board/audio/instance.h"
-#include "board/soc/keyword_spotter.h"
 #include "board/speech/spoken_code.h"
+#include "soc/keyword_spotter.h"
 
 namespace {
 

@@ -10,8 +10,8 @@
 
 #include "board/device/calls.h"
 #include "board/memory/clock.h"
-#include "board/soc/speech_synthesis.h"
 #include "board/speech/synthesis_control.h"
+#include "soc/speech_synthesis.h"
 
 namespace {
 

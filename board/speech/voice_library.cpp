@@ -1,5 +1,5 @@
 // The voiceprint library.
-#include "board/soc/voice_library.h"
+#include "soc/voice_library.h"
 
 #include "board/device/calls.h"
 #include "board/speech/voice_model.h"

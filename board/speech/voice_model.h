@@ -5,8 +5,8 @@
 #include <array>
 #include <span>
 
-#include "board/soc/voice_library.h"
 #include "dsp/types.h"
+#include "soc/voice_library.h"
 
 namespace board {
 

@@ -1,6 +1,6 @@
 // The codec of compressed pictures. Here it keeps the mean luma of a grid of cells: enough for a
 // face that fills most of the picture.
-#include "board/soc/compressed_picture.h"
+#include "soc/compressed_picture.h"
 
 #include <algorithm>
 #include <cmath>

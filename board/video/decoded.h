@@ -4,8 +4,8 @@
 
 #include <optional>
 
-#include "board/soc/memory.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 namespace board {
 

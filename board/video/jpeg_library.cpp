@@ -1,5 +1,5 @@
 // The software JPEG library. An instance is the header's record in the caller's work memory.
-#include "board/soc/jpeg_library.h"
+#include "soc/jpeg_library.h"
 
 #include <cstring>
 

@@ -1,5 +1,5 @@
 // The picture converter library: PNG pictures only.
-#include "board/soc/picture_converter.h"
+#include "soc/picture_converter.h"
 
 #include <cstring>
 #include <vector>

@@ -1,5 +1,5 @@
 // The picture fusion library: the mean of both cameras' luma.
-#include "board/soc/picture_fusion.h"
+#include "soc/picture_fusion.h"
 
 #include "board/device/calls.h"
 

@@ -7,7 +7,7 @@
 
 #include "board/memory/picture.h"
 #include "board/memory/settings.h"
-#include "board/soc/video_encoder.h"
+#include "soc/video_encoder.h"
 
 namespace board {
 

@@ -1,6 +1,6 @@
 // The decoder unit. On a bound path (USB camera, films) pictures wait for the processing device
 // behind; on any other the push decodes into the caller's block and the pull hands it back.
-#include "board/soc/video_decoder.h"
+#include "soc/video_decoder.h"
 
 #include <atomic>
 #include <deque>

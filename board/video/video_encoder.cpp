@@ -1,5 +1,5 @@
 // The encoder unit. Nothing runs by itself: a pull fetches the next picture and codes it.
-#include "board/soc/video_encoder.h"
+#include "soc/video_encoder.h"
 
 #include <algorithm>
 #include <array>

@@ -4,11 +4,11 @@
 #include <atomic>
 
 #include "analytics/schedule.h"
-#include "board/soc/analytics.h"
 #include "dsp/analytics.h"
 #include "platform/frame.h"
 #include "platform/mutex.h"
 #include "platform/worker.h"
+#include "soc/analytics.h"
 
 constexpr u32 CD_CHN_MAX = 2; // hosts use the first one
 

@@ -6,8 +6,8 @@
 //         memory.keep();
 #pragma once
 
-#include "board/soc/analytics.h"
 #include "platform/heap.h"
+#include "soc/analytics.h"
 
 namespace dsp {
 

@@ -4,11 +4,11 @@
 
 #include <atomic>
 
-#include "board/soc/analytics.h"
 #include "dsp/analytics.h"
 #include "platform/frame.h"
 #include "platform/mutex.h"
 #include "platform/worker.h"
+#include "soc/analytics.h"
 #include "vproc/dup_chan.h"
 
 constexpr u32 MD_CHN_MAX = 2; // the visible and the infrared camera

@@ -3,8 +3,8 @@
 
 #include <atomic>
 
-#include "board/soc/text_graph.h"
 #include "platform/frame.h"
+#include "soc/text_graph.h"
 
 constexpr u32 OCR_SIDE = 1024; // of the pictures that it reads
 

@@ -2,8 +2,8 @@
 // caught up. For the threads of this folder, which rest in between; whoever uses it holds a lock.
 #pragma once
 
-#include "board/soc/memory.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 namespace dsp {
 

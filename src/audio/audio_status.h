@@ -28,11 +28,11 @@
 #include <mutex>
 #include <type_traits>
 
-#include "audio/audio_dump.h"
 #include "audio/audio_switch.h"
 #include "audio/codec/audio_codec.h"
 #include "dsp/audio.h"
 #include "dsp/dsp.h"
+#include "platform/audio_dump.h"
 #include "platform/worker.h"
 
 constexpr u32 AUDIO_CHN_MAX = 2;

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <cstdio>
 
-#include "audio/clip_file.h"
+#include "audio/files/clip_file.h"
 #include "audio/play/audio_ring.h"
 #include "platform/heap.h"
 #include "platform/log.h"

@@ -1,4 +1,4 @@
-#include "audio/speech_feed.h"
+#include "speech/speech_feed.h"
 
 #include "audio/audio_status.h"
 

@@ -3,12 +3,12 @@
 
 #include <mutex>
 
-#include "audio/speech_feed.h"
-#include "audio/speech_play.h"
+#include "audio/play/speech_play.h"
 #include "platform/log.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
+#include "speech/speech_feed.h"
 #include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "audio_tsk");

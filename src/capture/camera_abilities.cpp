@@ -10,6 +10,7 @@
 #include <iterator>
 #include <string>
 
+#include "capture/lights.h"
 #include "capture/vi_os02k10.h"
 #include "platform/heap.h"
 #include "platform/log.h"
@@ -17,7 +18,6 @@
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
-#include "system/lights.h"
 
 LOG_SOURCE("DSP", "vi_common");
 

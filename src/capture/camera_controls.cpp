@@ -8,13 +8,13 @@
 #include <cerrno>
 #include <optional>
 
-#include "board/soc/isp.h"
 #include "capture/camera_abilities.h"
 #include "capture/capt_drv.h"
 #include "capture/vi_frame.h"
 #include "capture/vi_isp_control.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
+#include "soc/isp.h"
 #include "system/board_driver.h"
 
 LOG_SOURCE("DSP", "capt_drv");

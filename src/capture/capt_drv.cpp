@@ -6,7 +6,6 @@
 #include <optional>
 
 #include "analytics/md_drv.h"
-#include "board/soc/isp.h"
 #include "capture/camera_abilities.h"
 #include "capture/camera_controls.h"
 #include "capture/camera_supervision.h"
@@ -17,6 +16,7 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/thread.h"
+#include "soc/isp.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"

@@ -7,11 +7,11 @@
 #include <cstdlib>
 #include <mutex>
 
-#include "board/soc/memory.h"
 #include "capture/capt_drv.h"
 #include "face/dfr_drv.h"
 #include "platform/align.h"
 #include "platform/log.h"
+#include "soc/memory.h"
 #include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "capt_drv");

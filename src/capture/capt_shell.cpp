@@ -6,7 +6,7 @@
 #include "capture/camera_abilities.h"
 #include "capture/camera_controls.h"
 #include "capture/capt_drv.h"
-#include "capture/usb_cam_capt.h"
+#include "capture/usb/usb_cam_capt.h"
 #include "capture/vi_isif_debug.h"
 #include "system/shell_table.h"
 

@@ -5,7 +5,7 @@
 
 #include "capture/camera_abilities.h"
 #include "capture/capt_drv.h"
-#include "capture/usb_cam_capt.h"
+#include "capture/usb/usb_cam_capt.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"

@@ -1,11 +1,11 @@
 // Host commands for cameras.
-#include "board/soc/isp.h"
 #include "capture/camera_controls.h"
 #include "capture/capt_drv.h"
 #include "capture/capt_geometry.h"
-#include "capture/usb_cam_capt.h"
+#include "capture/usb/usb_cam_capt.h"
 #include "dsp/capture.h"
 #include "platform/log.h"
+#include "soc/isp.h"
 #include "system/command_groups.h"
 #include "system/command_table.h"
 

@@ -6,12 +6,12 @@
 #include <span>
 
 #include "capture/camera_abilities.h"
+#include "capture/lights.h"
 #include "capture/vi_isif_wdr.h"
 #include "capture/vi_isp.h"
 #include "capture/vi_isp_control.h"
 #include "platform/log.h"
-#include "system/lights.h"
-#include "system/status.h"
+#include "platform/status.h"
 #include "vproc/dup_hal.h"
 
 LOG_SOURCE("DSP", "vi_frame");

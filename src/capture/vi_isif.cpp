@@ -10,14 +10,14 @@
 #include <cstring>
 #include <memory>
 
-#include "board/soc/capture.h"
-#include "capture/sensor_driver.h"
-#include "capture/sensor_standby.h"
+#include "capture/sensors/sensor_driver.h"
+#include "capture/sensors/sensor_standby.h"
 #include "capture/vi_isp.h"
 #include "capture/vi_os02k10.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "soc/capture.h"
 #include "system/board_driver.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"

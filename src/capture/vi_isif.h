@@ -5,9 +5,9 @@
 
 #include <atomic>
 
-#include "board/soc/memory.h"
 #include "capture/camera_abilities.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 /** How a channel captures; the frame layer keeps one for each channel. */
 struct VI_CHN_ATTR {

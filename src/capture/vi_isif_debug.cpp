@@ -3,7 +3,7 @@
 
 #include <cstdlib>
 
-#include "capture/sensor_reg.h"
+#include "capture/sensors/sensor_reg.h"
 #include "capture/vi_isif.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"

@@ -1,8 +1,8 @@
 // A developer's look into the capture path: sensor registers, counters and raw frames.
 #pragma once
 
-#include "board/soc/memory.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 extern "C" {
 i32 VI_ISIF_GetReg(u32 chan, u32 address, u32 count); // logs the values

@@ -4,9 +4,9 @@
 #include <array>
 #include <span>
 
-#include "board/soc/capture.h"
 #include "capture/vi_isif.h"
 #include "platform/log.h"
+#include "soc/capture.h"
 #include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "vi_isif");

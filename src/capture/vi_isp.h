@@ -6,9 +6,9 @@
 
 #include <cstddef>
 
-#include "board/soc/isp.h"
 #include "capture/vi_isif.h"
 #include "platform/mutex.h"
+#include "soc/isp.h"
 
 constexpr u32 VI_ISP_GAIN_SAMPLES = 10;
 

@@ -9,8 +9,8 @@
 #include "face/dfr_match.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/init_para.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "vi_isp");
 

@@ -4,11 +4,11 @@
 #include <span>
 
 #include "display/disp_drv.h"
-#include "display/disp_fbe.h"
-#include "display/disp_hal.h"
 #include "display/disp_settings.h"
 #include "display/disp_thread.h"
-#include "display/upright.h"
+#include "display/output/disp_hal.h"
+#include "display/sources/disp_fbe.h"
+#include "display/sources/upright.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/hardware_record.h"

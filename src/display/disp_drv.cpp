@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <span>
 
-#include "board/soc/memory.h"
 #include "display/disp_dev.h"
-#include "display/disp_draw_drv.h"
-#include "display/disp_hal.h"
-#include "display/disp_nosignal_drv.h"
 #include "display/disp_picture.h"
 #include "display/disp_source.h"
+#include "display/output/disp_draw_drv.h"
+#include "display/output/disp_hal.h"
+#include "display/sources/disp_nosignal_drv.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "platform/text.h"
+#include "soc/memory.h"
 #include "system/hardware_record.h"
 
 LOG_SOURCE("DSP_DISP", "disp_drv");

@@ -3,15 +3,15 @@
 #include <utility>
 
 #include "display/disp_drv.h"
-#include "display/disp_hal.h"
-#include "display/disp_nosignal_drv.h"
 #include "display/disp_source.h"
-#include "display/disp_standby.h"
+#include "display/output/disp_hal.h"
+#include "display/output/disp_standby.h"
+#include "display/sources/disp_nosignal_drv.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP_DISP", "disp_drv");
 

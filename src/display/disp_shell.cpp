@@ -2,10 +2,10 @@
 
 #include "display/disp_dev.h"
 #include "display/disp_dump.h"
-#include "display/disp_fbe.h"
-#include "display/disp_hal.h"
-#include "display/disp_nosignal_drv.h"
 #include "display/disp_settings.h"
+#include "display/output/disp_hal.h"
+#include "display/sources/disp_fbe.h"
+#include "display/sources/disp_nosignal_drv.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "system/shell_table.h"

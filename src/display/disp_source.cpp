@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "board/soc/memory.h"
-#include "display/disp_dec_drv.h"
 #include "display/disp_drv.h"
-#include "display/disp_dup_drv.h"
-#include "display/disp_hal.h"
 #include "display/disp_settings.h"
+#include "display/output/disp_hal.h"
+#include "display/sources/disp_dec_drv.h"
+#include "display/sources/disp_dup_drv.h"
 #include "platform/log.h"
+#include "soc/memory.h"
 
 LOG_SOURCE("DSP_DISP", "disp_drv");
 

@@ -1,9 +1,9 @@
 #include "display/disp_thread.h"
 
-#include "display/disp_dec_drv.h"
-#include "display/disp_draw_drv.h"
-#include "display/disp_dup_drv.h"
 #include "display/disp_eif_drv.h"
+#include "display/output/disp_draw_drv.h"
+#include "display/sources/disp_dec_drv.h"
+#include "display/sources/disp_dup_drv.h"
 #include "platform/retry_pause.h"
 #include "platform/thread.h"
 #include "system/board_set.h"

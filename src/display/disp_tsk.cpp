@@ -1,8 +1,8 @@
 #include "display/disp_tsk.h"
 
 #include "display/disp_dev.h"
-#include "display/disp_nosignal_drv.h"
 #include "display/disp_source.h"
+#include "display/sources/disp_nosignal_drv.h"
 #include "platform/log.h"
 #include "system/init_para.h"
 

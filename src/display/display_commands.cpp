@@ -3,12 +3,12 @@
 #include <optional>
 
 #include "display/disp_dev.h"
-#include "display/disp_draw_drv.h"
 #include "display/disp_drv.h"
 #include "display/disp_settings.h"
-#include "display/disp_thermo_drv.h"
 #include "display/disp_tsk.h"
 #include "display/fb_drv.h"
+#include "display/output/disp_draw_drv.h"
+#include "display/sources/disp_thermo_drv.h"
 #include "dsp/display.h"
 #include "platform/log.h"
 #include "system/board_set.h"

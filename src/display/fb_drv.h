@@ -3,7 +3,7 @@
 
 #include <mutex>
 
-#include "display/fb_hal.h"
+#include "display/framebuffer/fb_hal.h"
 
 extern "C" {
 extern FB_COMMON g_stFbCommon[2];

@@ -1,10 +1,10 @@
 // Host commands for encoder and snapshots.
 #include "audio/audio_tsk.h"
-#include "audio/stream_carriers.h"
+#include "audio/talk/stream_carriers.h"
 #include "dsp/dsp.h"
 #include "dsp/encode.h"
 #include "encode/jpeg_tsk.h"
-#include "encode/venc_fusion.h"
+#include "encode/sources/venc_fusion.h"
 #include "encode/venc_tsk.h"
 #include "encode/venc_usb.h"
 #include "platform/log.h"

@@ -5,8 +5,8 @@
 #include <bit>
 #include <memory>
 
+#include "encode/sources/venc_source.h"
 #include "encode/venc_mp4.h"
-#include "encode/venc_source.h"
 #include "encode/venc_thread.h"
 #include "pack/vca_venc.h"
 #include "platform/log.h"

@@ -7,10 +7,10 @@
 #include <initializer_list>
 
 #include "dsp/encode.h"
-#include "encode/venc_crop.h"
+#include "encode/sources/venc_crop.h"
+#include "encode/sources/venc_route.h"
 #include "encode/venc_hal.h"
 #include "encode/venc_pack.h"
-#include "encode/venc_route.h"
 #include "pack/frame_time.h"
 #include "platform/mutex.h"
 #include "platform/worker.h"

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "encode/venc_crop.h"
+#include "encode/sources/venc_crop.h"
 #include "encode/venc_drv.h"
 #include "encode/venc_mp4.h"
 #include "pack/cipher_drv.h"

@@ -1,10 +1,10 @@
 // A stream's parameters as the records of the SoC's encoder.
 #pragma once
 
-#include "board/soc/video_encoder.h"
 #include "capture/capt_geometry.h"
 #include "encode/venc_prm.h"
 #include "pack/video_codec.h"
+#include "soc/video_encoder.h"
 
 namespace dsp {
 

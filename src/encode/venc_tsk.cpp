@@ -4,10 +4,10 @@
 #include <algorithm>
 #include <memory>
 
+#include "encode/sources/venc_pic.h"
+#include "encode/sources/venc_source.h"
 #include "encode/venc_check.h"
 #include "encode/venc_mp4.h"
-#include "encode/venc_pic.h"
-#include "encode/venc_source.h"
 #include "encode/venc_usb.h"
 #include "platform/log.h"
 #include "system/board_set.h"

@@ -6,11 +6,11 @@
 #include "encode/osd_tsk.h"
 #include "pack/cipher_tsk.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/command_groups.h"
 #include "system/hardware_record.h"
 #include "system/history.h"
 #include "system/init_para.h"
-#include "system/status.h"
 #include "system/version.h"
 #include "vproc/eif_tsk.h"
 

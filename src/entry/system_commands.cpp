@@ -6,6 +6,7 @@
 #include "dsp/dsp.h"
 #include "dsp/system.h"
 #include "encode/jpeg_tsk.h"
+#include "entry/shared_memory.h"
 #include "entry/shell.h"
 #include "entry/start_up.h"
 #include "entry/status_dump.h"
@@ -17,7 +18,6 @@
 #include "system/command_table.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
-#include "system/shared_memory.h"
 #include "system/version.h"
 
 LOG_SOURCE("DSP", "sys_hostcmd");

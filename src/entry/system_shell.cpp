@@ -6,11 +6,11 @@
 #include "platform/heap_list.h"
 #include "platform/log.h"
 #include "platform/media_list.h"
+#include "platform/status.h"
 #include "system/capabilities.h"
 #include "system/history.h"
 #include "system/init_para.h"
 #include "system/shell_table.h"
-#include "system/status.h"
 #include "system/status_output.h"
 #include "system/version.h"
 

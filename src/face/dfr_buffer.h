@@ -51,13 +51,13 @@
 #include <atomic>
 #include <mutex>
 
-#include "board/soc/face_graphs.h"
 #include "dsp/face.h"
 #include "face/dfr_drv.h"
 #include "platform/clock.h"
 #include "platform/frame.h"
 #include "platform/queue.h"
 #include "platform/worker.h"
+#include "soc/face_graphs.h"
 #include "vproc/dup_chan.h"
 
 constexpr u32 DFR_BUFFER_NUM = 5;

@@ -4,11 +4,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "board/soc/liveness_library.h"
 #include "face/dfr_buffer.h"
 #include "face/dfr_hal.h"
 #include "face/dfr_match.h"
 #include "platform/log.h"
+#include "soc/liveness_library.h"
 #include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "dfr_drv");

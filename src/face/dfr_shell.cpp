@@ -15,8 +15,8 @@
 #include "face/stages/inserted_pictures.h"
 #include "platform/file.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/shell_table.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 

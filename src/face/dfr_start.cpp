@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "board/soc/liveness_library.h"
 #include "capture/camera_abilities.h"
 #include "face/dfr_buffer.h"
 #include "face/dfr_depth.h"
@@ -18,10 +17,11 @@
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/status.h"
+#include "soc/liveness_library.h"
 #include "system/capabilities.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 

@@ -2,10 +2,10 @@
 // what they need to know of one.
 #pragma once
 
-#include "board/soc/video_decoder.h"
 #include "dsp/codec.h"
 #include "dsp/types.h"
 #include "pack/packer.h"
+#include "soc/video_decoder.h"
 
 /** Kinds of coded frames. A key frame begins with its parameter sets. */
 enum VENC_FRAME_TYPE : u32 {

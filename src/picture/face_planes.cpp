@@ -4,12 +4,12 @@
 #include <cstdio>
 #include <mutex>
 
-#include "board/soc/graphics.h"
-#include "board/soc/memory.h"
 #include "picture/colour_pixel.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "platform/neural_memory.h"
+#include "soc/graphics.h"
+#include "soc/memory.h"
+#include "system/neural_memory.h"
 
 LOG_SOURCE("DSP", "engin_func");
 

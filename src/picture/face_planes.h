@@ -2,9 +2,9 @@
 // by the SoC's pre-processor. The face library calls the conversion for every picture.
 #pragma once
 
-#include "board/soc/face_library.h"
-#include "board/soc/preprocessor.h"
 #include "dsp/types.h"
+#include "soc/face_library.h"
+#include "soc/preprocessor.h"
 
 /** Answers to the face library, in its own codes. */
 constexpr i32 FACE_PLANES_NO_RECORD = i32(0x88005A00);

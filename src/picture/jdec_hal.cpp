@@ -4,13 +4,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "board/soc/video_decoder.h"
 #include "capture/capt_geometry.h"
 #include "picture/jdec_picture.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "soc/video_decoder.h"
 #include "system/hardware_record.h"
 #include "system/resource.h"
 #include "system/task_id.h"

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <mutex>
 
-#include "board/soc/picture_converter.h"
 #include "picture/jdec_picture.h"
 #include "platform/align.h"
 #include "platform/log.h"
+#include "soc/picture_converter.h"
 
 LOG_SOURCE("DSP_VDEC", "jdec_drv");
 

@@ -2,9 +2,9 @@
 // each into its own buffer. Only a 4:2:0 picture gets by with a buffer of its own size.
 #pragma once
 
-#include "board/soc/jpeg_library.h"
 #include "dsp/types.h"
 #include "platform/frame.h"
+#include "soc/jpeg_library.h"
 
 extern "C" {
 i32 Jdec_drvSoftJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut);

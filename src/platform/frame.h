@@ -3,8 +3,8 @@
 
 #include <cstddef>
 
-#include "board/soc/memory.h"
 #include "dsp/types.h"
+#include "soc/memory.h"
 
 /** Data formats of descriptors; the SoC's own pixel-format codes stand there as well. */
 enum SalDataFormat : u32 {

@@ -4,10 +4,10 @@
 
 #include <iterator>
 
-#include "board/soc/graphics.h"
-#include "board/soc/memory.h"
 #include "platform/log.h"
-#include "system/status.h"
+#include "platform/status.h"
+#include "soc/graphics.h"
+#include "soc/memory.h"
 
 LOG_SOURCE("DSP", "nt_gfx");
 

@@ -3,10 +3,10 @@
 
 #include <cstdio>
 
-#include "board/soc/log_service.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/thread.h"
+#include "soc/log_service.h"
 
 LOG_SOURCE("DSP", "log4j");
 

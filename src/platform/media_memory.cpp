@@ -4,11 +4,11 @@
 
 #include <cstdlib>
 
-#include "board/soc/memory.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/media_list.h"
+#include "soc/memory.h"
 #include "system/callback.h"
 
 LOG_SOURCE("DSP", "hal_mem");

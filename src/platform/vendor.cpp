@@ -3,10 +3,10 @@
 
 #include <cstdio>
 
-#include "board/soc/memory.h"
-#include "board/soc/neural_driver.h"
-#include "board/soc/start.h"
 #include "platform/log.h"
+#include "soc/memory.h"
+#include "soc/neural_driver.h"
+#include "soc/start.h"
 
 LOG_SOURCE("DSP", "vendor");
 

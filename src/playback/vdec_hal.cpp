@@ -7,8 +7,6 @@
 #include <cstring>
 #include <span>
 
-#include "board/soc/processing.h"
-#include "board/soc/video_decoder.h"
 #include "dsp/codec.h"
 #include "pack/start_code.h"
 #include "pack/video_codec.h"
@@ -18,6 +16,8 @@
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "playback/vdec_drv.h"
+#include "soc/processing.h"
+#include "soc/video_decoder.h"
 #include "system/hardware_record.h"
 #include "system/resource.h"
 #include "system/task_id.h"

@@ -1,8 +1,8 @@
 // Voiceprint registration and recognition.
 #pragma once
 
-#include "board/soc/speech_graphs.h"
 #include "dsp/audio.h"
+#include "soc/speech_graphs.h"
 
 namespace dsp {
 

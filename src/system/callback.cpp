@@ -8,11 +8,11 @@
 #include <utility>
 
 #include "audio/audio_tips.h"
-#include "board/soc/log_service.h"
-#include "encode/fb_osd.h"
+#include "display/fb_osd.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/worker.h"
+#include "soc/log_service.h"
 #include "system/board_set.h"
 #include "system/history.h"
 #include "system/init_para.h"

@@ -2,14 +2,14 @@
 // by the start-up; a host may call them as well.
 #include "system/device_settings.h"
 
-#include "board/soc/isp.h"
 #include "capture/camera_controls.h"
 #include "capture/capt_geometry.h"
 #include "platform/log.h"
+#include "platform/status.h"
+#include "soc/isp.h"
 #include "system/board_set.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "device_class");
 

@@ -2,8 +2,8 @@
 
 #include <iterator>
 
-#include "board/soc/neural.h"
 #include "platform/log.h"
+#include "soc/neural.h"
 
 LOG_SOURCE("DSP", "framework_log");
 

@@ -11,11 +11,11 @@
 #include <iterator>
 
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/device_settings.h"
 #include "system/init_para.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "cpld_parse");
 

@@ -2,8 +2,8 @@
 // sensors, displays and memory of the parameter block and the status record.
 #pragma once
 
-#include "board/soc/hardware.h"
 #include "dsp/types.h"
+#include "soc/hardware.h"
 
 extern "C" {
 /** Reads the record afresh; 0, or -1 (logged). */

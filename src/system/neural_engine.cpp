@@ -2,8 +2,8 @@
 
 #include "platform/clock.h"
 #include "platform/log.h"
-#include "platform/neural_memory.h"
 #include "system/hardware_record.h"
+#include "system/neural_memory.h"
 
 LOG_SOURCE("DSP", "neural_engine");
 

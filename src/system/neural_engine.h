@@ -2,9 +2,9 @@
 // recognition.
 #pragma once
 
-#include "board/soc/face_graphs.h"
-#include "board/soc/neural.h"
 #include "platform/frame.h"
+#include "soc/face_graphs.h"
+#include "soc/neural.h"
 
 namespace dsp {
 

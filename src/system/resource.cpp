@@ -4,8 +4,8 @@
 #include <iterator>
 #include <mutex>
 
-#include "board/soc/processing.h"
 #include "platform/log.h"
+#include "soc/processing.h"
 
 LOG_SOURCE("DSP", "sys_resource");
 

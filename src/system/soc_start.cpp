@@ -4,15 +4,15 @@
 
 #include <algorithm>
 
-#include "board/soc/memory.h"
-#include "board/soc/start.h"
 #include "platform/align.h"
 #include "platform/log.h"
+#include "platform/status.h"
+#include "soc/memory.h"
+#include "soc/start.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "sys_hal_drv");
 

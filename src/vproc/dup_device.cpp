@@ -4,9 +4,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "board/soc/processing.h"
 #include "capture/camera_abilities.h"
 #include "platform/log.h"
+#include "soc/processing.h"
 #include "system/hardware_record.h"
 #include "system/resource.h"
 

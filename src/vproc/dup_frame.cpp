@@ -3,10 +3,10 @@
 
 #include <bit>
 
-#include "board/soc/processing.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "soc/processing.h"
 #include "vproc/dup_hal_chn.h"
 
 LOG_SOURCE("DSP", "dup_hal");

@@ -1,13 +1,13 @@
 // The devices of frame distribution on the SoC's video-processing unit.
 #include "vproc/dup_hal.h"
 
-#include "board/soc/capture.h"
-#include "board/soc/processing.h"
-#include "board/soc/video_decoder.h"
 #include "capture/capt_geometry.h"
 #include "capture/vi_isif.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "soc/capture.h"
+#include "soc/processing.h"
+#include "soc/video_decoder.h"
 #include "vproc/dup_device.h"
 #include "vproc/dup_hal_chn.h"
 

@@ -5,8 +5,8 @@
 
 #include <atomic>
 
-#include "board/soc/memory.h"
 #include "platform/minute_report.h"
+#include "soc/memory.h"
 #include "system/capabilities.h"
 #include "vproc/dup_chan.h"
 

@@ -3,10 +3,10 @@
 
 #include <iterator>
 
-#include "board/soc/processing.h"
 #include "capture/capt_geometry.h"
 #include "platform/align.h"
 #include "platform/log.h"
+#include "soc/processing.h"
 #include "system/capabilities.h"
 #include "vproc/dup_device.h"
 

@@ -2,7 +2,7 @@
 // the object's lock.
 #pragma once
 
-#include "board/soc/processing.h"
+#include "soc/processing.h"
 #include "vproc/dup_hal.h"
 
 /** How the unit shows a channel's pictures. */

@@ -13,9 +13,9 @@
 //     vpe_halProcRelease(&prm, frame.pVideoFrame, 0);
 #pragma once
 
-#include "board/soc/processing.h"
 #include "dsp/types.h"
 #include "platform/refused.h"
+#include "soc/processing.h"
 
 constexpr u32 VPE_OUT_MAX = 5;
 constexpr u32 VPE_MOST_LENT = 8; // frames of an output

@@ -5,7 +5,7 @@
 
 #include "board/audio/control.h"
 #include "board/device/control.h"
-#include "board/soc/audio.h"
+#include "soc/audio.h"
 #include "system/soc_start.h"
 #include "tests/support/test_host.h"
 

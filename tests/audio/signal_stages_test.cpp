@@ -11,8 +11,8 @@
 
 #include "audio/audio_status.h"
 #include "board/device/control.h"
-#include "board/soc/audio_signal.h"
 #include "platform/heap.h"
+#include "soc/audio_signal.h"
 #include "tests/support/log.h"
 #include "tests/support/test_host.h"
 

@@ -1,7 +1,7 @@
 // The closed audio libraries, called as the library calls them: each instance in a zeroed block of
 // its own.
-#include "board/soc/audio_coders.h"
-#include "board/soc/audio_signal.h"
+#include "soc/audio_coders.h"
+#include "soc/audio_signal.h"
 
 #include <gtest/gtest.h>
 

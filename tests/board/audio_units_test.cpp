@@ -1,6 +1,6 @@
 // The simulated audio units: what the inputs hear, what the outputs play, and the way between them.
 #include "board/audio/control.h"
-#include "board/soc/audio.h"
+#include "soc/audio.h"
 
 #include <gtest/gtest.h>
 
@@ -9,8 +9,8 @@
 #include "board/device/control.h"
 #include "board/memory/clock.h"
 #include "board/memory/control.h"
-#include "board/soc/memory.h"
-#include "board/soc/start.h"
+#include "soc/memory.h"
+#include "soc/start.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "board/soc/capture.h"
+#include "soc/capture.h"
 
 #include <gtest/gtest.h>
 
@@ -13,7 +13,7 @@
 #include "board/memory/blocks.h"
 #include "board/memory/picture.h"
 #include "board/processing/binding.h"
-#include "board/soc/start.h"
+#include "soc/start.h"
 
 namespace {
 

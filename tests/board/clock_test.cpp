@@ -8,7 +8,7 @@
 #include <atomic>
 #include <thread>
 
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 
 extern "C" clock_t __wrap_times(tms *buffer);
 

@@ -1,5 +1,5 @@
 // The crypto engine of the simulated board.
-#include "board/soc/crypto.h"
+#include "soc/crypto.h"
 
 #include <errno.h>
 #include <gtest/gtest.h>

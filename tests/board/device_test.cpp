@@ -19,8 +19,8 @@
 #include "board/device/nodes.h"
 #include "board/display/framebuffer.h"
 #include "board/memory/blocks.h"
-#include "board/soc/log_service.h"
-#include "board/soc/memory.h"
+#include "soc/log_service.h"
+#include "soc/memory.h"
 
 extern "C" {
 int __wrap_open(const char *path, int flags, ...);

@@ -12,9 +12,9 @@
 #include "board/device/control.h"
 #include "board/memory/blocks.h"
 #include "board/memory/picture.h"
-#include "board/soc/face_enhancement.h"
-#include "board/soc/start.h"
 #include "picture/bmp.h"
+#include "soc/face_enhancement.h"
+#include "soc/start.h"
 
 namespace {
 

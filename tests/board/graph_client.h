@@ -9,7 +9,7 @@
 #include <initializer_list>
 #include <utility>
 
-#include "board/soc/neural.h"
+#include "soc/neural.h"
 #include "tests/support/wait.h"
 
 namespace test {

@@ -1,7 +1,7 @@
 // Media memory of the simulated board: pools, counted blocks, mappings, named allocations.
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 
 #include <gtest/gtest.h>
 

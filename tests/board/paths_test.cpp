@@ -3,7 +3,7 @@
 
 #include <gtest/gtest.h>
 
-#include "board/soc/start.h"
+#include "soc/start.h"
 
 using board::PathKind;
 using board::Unit;

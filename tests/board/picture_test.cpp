@@ -7,7 +7,7 @@
 #include <numeric>
 
 #include "board/memory/blocks.h"
-#include "board/soc/graphics.h"
+#include "soc/graphics.h"
 
 using board::Picture;
 using board::PictureMap;

@@ -1,6 +1,6 @@
 // The simulated video-processing unit: which pictures come out of a device, and how they look.
 #include "board/memory/control.h"
-#include "board/soc/processing.h"
+#include "soc/processing.h"
 
 #include <gtest/gtest.h>
 
@@ -11,9 +11,9 @@
 #include "board/memory/blocks.h"
 #include "board/memory/picture.h"
 #include "board/processing/processed.h"
-#include "board/soc/capture.h"
-#include "board/soc/start.h"
-#include "board/soc/video_decoder.h"
+#include "soc/capture.h"
+#include "soc/start.h"
+#include "soc/video_decoder.h"
 #include "tests/support/wait.h"
 
 namespace {

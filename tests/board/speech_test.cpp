@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include "board/soc/speech_graphs.h"
+#include "soc/speech_graphs.h"
 #include "tests/board/graph_client.h"
 #include "tests/support/sound.h"
 

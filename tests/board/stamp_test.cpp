@@ -3,8 +3,8 @@
 
 #include "board/memory/blocks.h"
 #include "board/memory/picture.h"
-#include "board/soc/start.h"
-#include "board/soc/video_encoder.h"
+#include "soc/start.h"
+#include "soc/video_encoder.h"
 #include "tests/support/stream_reader.h"
 
 namespace {

@@ -7,9 +7,9 @@
 #include "board/memory/control.h"
 #include "board/memory/picture.h"
 #include "board/processing/binding.h"
-#include "board/soc/start.h"
-#include "board/soc/video_decoder.h"
 #include "board/video/decoded.h"
+#include "soc/start.h"
+#include "soc/video_decoder.h"
 #include "tests/support/picture_files.h"
 
 namespace {

@@ -1,14 +1,14 @@
 // The simulated encoder: what it makes of pushed and bound pictures, read back by an ordinary
 // decoder.
 #include "board/memory/control.h"
-#include "board/soc/video_encoder.h"
+#include "soc/video_encoder.h"
 
 #include <gtest/gtest.h>
 
 #include "board/memory/blocks.h"
 #include "board/memory/picture.h"
-#include "board/soc/processing.h"
-#include "board/soc/start.h"
+#include "soc/processing.h"
+#include "soc/start.h"
 #include "tests/support/stream_reader.h"
 
 namespace {

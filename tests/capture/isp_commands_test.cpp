@@ -2,8 +2,8 @@
 #include <gtest/gtest.h>
 
 #include "board/capture/control.h"
-#include "board/soc/isp.h"
 #include "dsp/capture.h"
+#include "soc/isp.h"
 #include "tests/support/test_host.h"
 
 namespace {

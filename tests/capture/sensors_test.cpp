@@ -4,8 +4,8 @@
 #include "board/capture/camera.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "capture/sensor_reg.h"
-#include "capture/sensor_standby.h"
+#include "capture/sensors/sensor_reg.h"
+#include "capture/sensors/sensor_standby.h"
 #include "capture/vi_os02k10.h"
 #include "tests/capture/vi_support.h"
 

@@ -16,14 +16,14 @@
 #include "board/device/control.h"
 #include "board/memory/blocks.h"
 #include "capture/capt_shell.h"
-#include "capture/usb_cam_capt.h"
-#include "capture/usb_cam_dump.h"
-#include "capture/vi_usb_camera.h"
+#include "capture/usb/usb_cam_capt.h"
+#include "capture/usb/vi_usb_camera.h"
 #include "dsp/capture.h"
 #include "platform/heap.h"
 #include "tests/support/log.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
+#include "vproc/debug/usb_cam_dump.h"
 #include "vproc/dup_chan.h"
 
 namespace {

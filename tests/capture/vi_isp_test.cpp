@@ -11,7 +11,7 @@
 
 #include "capture/vi_isp_control.h"
 #include "capture/vi_isp_status.h"
-#include "system/status.h"
+#include "platform/status.h"
 #include "tests/capture/vi_support.h"
 #include "tests/support/wait.h"
 

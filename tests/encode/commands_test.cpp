@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "board/device/control.h"
-#include "board/soc/video_encoder.h"
 #include "encode/venc_tsk.h"
+#include "soc/video_encoder.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/picture_files.h"
 #include "tests/support/wait.h"

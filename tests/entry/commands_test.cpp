@@ -10,10 +10,10 @@
 #include "dsp/encode.h"
 #include "dsp/face.h"
 #include "dsp/system.h"
+#include "entry/shared_memory.h"
 #include "system/callback.h"
 #include "system/history.h"
 #include "system/init_para.h"
-#include "system/shared_memory.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
 

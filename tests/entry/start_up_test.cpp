@@ -4,8 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include "entry/shared_memory.h"
 #include "platform/heap.h"
-#include "system/shared_memory.h"
 #include "system/task_id.h"
 #include "tests/support/test_host.h"
 

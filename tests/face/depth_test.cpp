@@ -6,9 +6,9 @@
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
-#include "board/soc/stereo_library.h"
 #include "dsp/face.h"
 #include "face/dfr_depth.h"
+#include "soc/stereo_library.h"
 #include "tests/support/test_host.h"
 
 namespace {

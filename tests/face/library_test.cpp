@@ -8,12 +8,12 @@
 
 #include "board/device/control.h"
 #include "board/neural/face_model.h"
-#include "board/soc/face_graphs.h"
-#include "board/soc/neural.h"
 #include "face/dfr_hal.h"
 #include "face/library/face_compare.h"
 #include "face/library/face_pool.h"
 #include "platform/heap.h"
+#include "soc/face_graphs.h"
+#include "soc/neural.h"
 #include "tests/support/log.h"
 #include "tests/support/test_host.h"
 

@@ -12,7 +12,7 @@
 #include "face/dfr_buffer.h"
 #include "face/dfr_hal.h"
 #include "face/dfr_match.h"
-#include "system/status.h"
+#include "platform/status.h"
 #include "tests/support/test_host.h"
 
 namespace {

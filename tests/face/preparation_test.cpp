@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "board/device/control.h"
-#include "board/soc/compressed_picture.h"
 #include "encode/jpeg_drv.h"
 #include "face/dfr_hal.h"
 #include "face/pictures/bm_debug.h"
@@ -13,6 +12,7 @@
 #include "face/pictures/decode_buffer.h"
 #include "face/pictures/picture_engine.h"
 #include "face/pictures/picture_reader.h"
+#include "soc/compressed_picture.h"
 #include "tests/support/picture_files.h"
 #include "tests/support/test_host.h"
 

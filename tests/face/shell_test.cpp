@@ -16,7 +16,7 @@
 #include "face/dfr_buffer.h"
 #include "face/dfr_settings.h"
 #include "platform/file.h"
-#include "system/status.h"
+#include "platform/status.h"
 #include "tests/support/log.h"
 #include "tests/support/picture_files.h"
 #include "tests/support/test_host.h"

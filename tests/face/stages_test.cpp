@@ -9,7 +9,6 @@
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
-#include "board/soc/graphics.h"
 #include "face/dfr_hal.h"
 #include "face/stages/engine_output.h"
 #include "face/stages/face_list.h"
@@ -20,7 +19,8 @@
 #include "face/stages/result_pictures.h"
 #include "face/stages/snapshot.h"
 #include "platform/heap.h"
-#include "system/status.h"
+#include "platform/status.h"
+#include "soc/graphics.h"
 #include "tests/support/log.h"
 #include "tests/support/stream_reader.h"
 #include "tests/support/test_host.h"

@@ -7,12 +7,12 @@
 
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "board/soc/start.h"
 #include "board/video/control.h"
 #include "picture/jdec_drv.h"
 #include "picture/jdec_hal.h"
 #include "picture/jdec_soft.h"
 #include "platform/media_memory.h"
+#include "soc/start.h"
 #include "tests/support/picture_files.h"
 
 using test::Bytes;

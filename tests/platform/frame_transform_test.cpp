@@ -6,9 +6,9 @@
 
 #include <vector>
 
-#include "board/soc/graphics.h"
 #include "platform/graphics.h"
-#include "system/status.h"
+#include "platform/status.h"
+#include "soc/graphics.h"
 #include "tests/support/test_frame.h"
 
 namespace {

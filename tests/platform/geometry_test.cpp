@@ -6,7 +6,7 @@
 #include <cstring>
 #include <random>
 
-#include "platform/list.h"
+#include "platform/unused/list.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 // JSON trees.
-#include "platform/json.h"
+#include "platform/unused/json.h"
 
 #include <gtest/gtest.h>
 

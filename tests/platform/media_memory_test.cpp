@@ -14,10 +14,10 @@
 #include <thread>
 #include <vector>
 
-#include "board/soc/graphics.h"
-#include "board/soc/memory.h"
 #include "platform/log.h"
 #include "platform/media_list.h"
+#include "soc/graphics.h"
+#include "soc/memory.h"
 #include "system/callback.h"
 #include "tests/support/wait.h"
 

@@ -11,8 +11,8 @@
 
 #include "board/device/control.h"
 #include "dsp/message.h"
-#include "platform/ipc.h"
-#include "platform/lz77.h"
+#include "platform/unused/ipc.h"
+#include "platform/unused/lz77.h"
 #include "tests/support/log.h"
 
 namespace {

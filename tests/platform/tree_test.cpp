@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "platform/heap.h"
-#include "platform/int_tree.h"
-#include "platform/rbtree.h"
+#include "platform/unused/int_tree.h"
+#include "platform/unused/rbtree.h"
 
 namespace {
 

@@ -11,18 +11,18 @@
 #include <utility>
 #include <vector>
 
-#include "audio/speech_feed.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
 #include "board/neural/output.h"
-#include "board/soc/speech_graphs.h"
 #include "dsp/system.h"
 #include "platform/file.h"
 #include "platform/heap.h"
+#include "soc/speech_graphs.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_lasr.h"
-#include "speech/intent_slots.h"
-#include "speech/svr_callback.h"
+#include "speech/engine/intent_slots.h"
+#include "speech/engine/svr_callback.h"
+#include "speech/speech_feed.h"
 #include "tests/speech/hearing.h"
 #include "tests/support/device_file.h"
 #include "tests/support/wait.h"

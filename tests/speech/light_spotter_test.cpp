@@ -12,7 +12,7 @@
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "speech/audio_kws.h"
-#include "speech/keyword_library.h"
+#include "speech/keywords/keyword_library.h"
 #include "tests/speech/hearing.h"
 #include "tests/support/device_file.h"
 #include "tests/support/wait.h"

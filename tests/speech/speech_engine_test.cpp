@@ -6,13 +6,13 @@
 
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "board/soc/speech_graphs.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "soc/speech_graphs.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_lasr.h"
+#include "speech/engine/svr_memory.h"
 #include "speech/svr_hal.h"
-#include "speech/svr_memory.h"
 #include "tests/support/log.h"
 #include "tests/support/test_host.h"
 

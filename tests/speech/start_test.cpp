@@ -4,11 +4,11 @@
 
 #include <ostream>
 
-#include "audio/speech_feed.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "speech/audio_tts.h"
+#include "speech/speech_feed.h"
 #include "system/soc_start.h"
 #include "tests/speech/hearing.h"
 #include "tests/support/start_failures.h"

@@ -17,7 +17,7 @@
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "speech/audio_dvpr.h"
-#include "speech/voice_splitter.h"
+#include "speech/voiceprints/voice_splitter.h"
 #include "tests/support/device_file.h"
 #include "tests/support/sound.h"
 #include "tests/support/test_host.h"

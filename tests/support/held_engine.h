@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-#include "board/soc/crypto.h"
+#include "soc/crypto.h"
 
 namespace test {
 

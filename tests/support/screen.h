@@ -6,7 +6,7 @@
 #include <sys/mman.h>
 
 #include "board/display/framebuffer.h"
-#include "display/disp_hal.h"
+#include "display/output/disp_hal.h"
 #include "platform/media_memory.h"
 
 extern "C" int __wrap_open(const char *path, int flags, ...);

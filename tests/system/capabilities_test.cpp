@@ -7,7 +7,7 @@
 #include <fstream>
 #include <string>
 
-#include "system/status.h"
+#include "platform/status.h"
 #include "tests/support/test_host.h"
 
 namespace {

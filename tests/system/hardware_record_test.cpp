@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "system/status.h"
+#include "platform/status.h"
 #include "tests/support/test_host.h"
 
 TEST(HardwareRecord, PcbNumberDecidesTheBoardType)

@@ -5,8 +5,8 @@
 
 #include <string>
 
+#include "entry/log_shell.h"
 #include "platform/log4j.h"
-#include "system/log_shell.h"
 #include "tests/support/log.h"
 
 LOG_SOURCE("DSP_TEST", "shell_table_test");

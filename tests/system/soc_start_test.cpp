@@ -7,7 +7,7 @@
 #include <cstring>
 #include <set>
 
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 #include "system/resource.h"
 #include "tests/support/test_host.h"
 

@@ -8,7 +8,7 @@
 #include <thread>
 
 #include "board/processing/control.h"
-#include "board/soc/memory.h"
+#include "soc/memory.h"
 #include "tests/support/shared_path.h"
 #include "tests/support/test_host.h"
 #include "tests/vproc/consumer.h"

@@ -5,7 +5,7 @@
 
 #include "board/device/control.h"
 #include "board/memory/control.h"
-#include "board/soc/start.h"
+#include "soc/start.h"
 #include "system/resource.h"
 #include "tests/support/test_frame.h"
 #include "vproc/vpe_merge.h"

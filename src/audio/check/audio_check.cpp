@@ -5,7 +5,7 @@
 #include "audio/audio_status.h"
 #include "audio/audio_volumes.h"
 #include "audio/check/frequency.h"
-#include "audio/clip_file.h"
+#include "audio/files/clip_file.h"
 #include "audio/play/audio_ring.h"
 #include "audio/signal/audio_hal.h"
 #include "audio/signal/closed_library.h"

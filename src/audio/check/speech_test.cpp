@@ -4,7 +4,7 @@
 #include <atomic>
 #include <cstring>
 
-#include "audio/speech_play.h"
+#include "audio/play/speech_play.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "platform/worker.h"

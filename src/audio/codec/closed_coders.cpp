@@ -3,8 +3,8 @@
 #include <utility>
 
 #include "audio/signal/closed_library.h"
-#include "board/soc/audio_coders.h"
 #include "platform/log.h"
+#include "soc/audio_coders.h"
 
 LOG_SOURCE("DSP", "closed_coders");
 

@@ -7,8 +7,8 @@
 #include "audio/codec/closed_coders.h"
 #include "audio/codec/g711.h"
 #include "audio/signal/closed_library.h"
-#include "board/soc/audio_coders.h"
 #include "platform/log.h"
+#include "soc/audio_coders.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_hal");
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "audio/codec/audio_codec.h"
-#include "board/soc/audio_coders.h"
+#include "soc/audio_coders.h"
 
 extern "C" {
 i32 Audio_HalMP3DecInit(u32 chan, AUDIO_CODEC_HNDL *ctx);

@@ -2,7 +2,7 @@
 
 #include "audio/files/file_player.h"
 #include "audio/files/realtime_broadcast.h"
-#include "audio/play_end.h"
+#include "audio/play/play_end.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 

@@ -2,7 +2,7 @@
 
 #include "audio/files/file_player.h"
 #include "audio/play/audio_ring.h"
-#include "audio/play_end.h"
+#include "audio/play/play_end.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "audio_ring");

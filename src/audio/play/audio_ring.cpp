@@ -6,8 +6,8 @@
 
 #include "audio/files/ring_list.h"
 #include "audio/play/frame_decoder.h"
-#include "audio/play_end.h"
-#include "audio/speech_play.h"
+#include "audio/play/play_end.h"
+#include "audio/play/speech_play.h"
 #include "audio/stereo.h"
 #include "platform/align.h"
 #include "platform/clock.h"

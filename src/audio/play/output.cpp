@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "audio/audio_status.h"
-#include "audio/audio_test_mode.h"
+#include "audio/check/audio_test_mode.h"
 #include "audio/signal/audio_eq.h"
 #include "audio/signal/audio_hal.h"
 #include "audio/signal/audio_resample.h"

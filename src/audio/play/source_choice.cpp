@@ -5,8 +5,8 @@
 #include "audio/files/audio_broadcast.h"
 #include "audio/files/ring_list.h"
 #include "audio/play/audio_ring.h"
+#include "audio/play/speech_play.h"
 #include "audio/play/talk_sources.h"
-#include "audio/speech_play.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");

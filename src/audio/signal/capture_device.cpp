@@ -5,10 +5,10 @@
 #include <mutex>
 
 #include "audio/audio_status.h"
-#include "board/soc/audio.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "platform/refused.h"
+#include "soc/audio.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"

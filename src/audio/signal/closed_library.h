@@ -4,8 +4,8 @@
 
 #include <initializer_list>
 
-#include "board/soc/audio_signal.h"
 #include "platform/heap.h"
+#include "soc/audio_signal.h"
 
 namespace dsp {
 

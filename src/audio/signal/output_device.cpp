@@ -9,11 +9,11 @@
 #include <mutex>
 
 #include "audio/audio_status.h"
-#include "board/soc/audio.h"
-#include "board/soc/memory.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "soc/audio.h"
+#include "soc/memory.h"
 #include "system/board_driver.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-#include "audio/audio_test_mode.h"
+#include "audio/check/audio_test_mode.h"
 #include "audio/signal/audio_hal.h"
 #include "audio/signal/audio_resample.h"
 #include "audio/signal/audio_volume.h"

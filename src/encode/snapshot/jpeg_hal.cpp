@@ -7,9 +7,9 @@
 #include <mutex>
 #include <utility>
 
-#include "board/soc/video_encoder.h"
 #include "capture/capt_geometry.h"
 #include "platform/log.h"
+#include "soc/video_encoder.h"
 #include "system/board_set.h"
 #include "system/init_para.h"
 #include "system/resource.h"

@@ -8,8 +8,8 @@
 #include "face/library/face_pool.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/init_para.h"
-#include "system/status.h"
 #include "system/version.h"
 
 LOG_SOURCE("DSP", "dfr_drv");

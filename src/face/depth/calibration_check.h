@@ -5,7 +5,7 @@
 #include <span>
 #include <string>
 
-#include "board/soc/stereo_library.h"
+#include "soc/stereo_library.h"
 
 struct DfrBuffer;
 

@@ -4,9 +4,9 @@
 #include <atomic>
 #include <mutex>
 
-#include "board/soc/stereo_library.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "soc/stereo_library.h"
 
 LOG_SOURCE("DSP", "dfr_depth");
 

@@ -4,15 +4,15 @@
 #include <atomic>
 #include <mutex>
 
-#include "board/soc/stereo_library.h"
 #include "face/depth/calibration_check.h"
 #include "face/dfr_buffer.h"
 #include "face/dfr_start.h"
 #include "platform/geometry.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/status.h"
+#include "soc/stereo_library.h"
 #include "system/capabilities.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "dfr_match");
 

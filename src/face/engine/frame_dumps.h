@@ -1,8 +1,8 @@
 // Writes the pictures that the engine has looked at, for the debug shell.
 #pragma once
 
-#include "board/soc/face_graphs.h"
 #include "face/dfr_buffer.h"
+#include "soc/face_graphs.h"
 
 extern "C" {
 /** Every picture of the moment, in files whose names tell where the first face is. */

@@ -5,8 +5,8 @@
 #include "face/dfr_hal.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
-#include "platform/neural_memory.h"
 #include "system/neural_engine.h"
+#include "system/neural_memory.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 

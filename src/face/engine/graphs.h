@@ -2,8 +2,8 @@
 // what stands stays, and a later call goes on where the last one failed.
 #pragma once
 
-#include "board/soc/neural.h"
 #include "face/dfr_hal.h"
+#include "soc/neural.h"
 
 struct DFR_GRAPH_INFO {
     u32 graphId;

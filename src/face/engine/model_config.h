@@ -1,8 +1,8 @@
 // Which models the graphs load, and with what settings.
 #pragma once
 
-#include "board/soc/code_graph.h"
-#include "board/soc/face_graphs.h"
+#include "soc/code_graph.h"
+#include "soc/face_graphs.h"
 
 namespace dsp {
 

@@ -1,10 +1,10 @@
 // The face of a picture from which it is learnt, and the 2D codes of the ID-card reader.
 #include <algorithm>
 
-#include "board/soc/code_graph.h"
 #include "face/engine/results.h"
 #include "face/pictures/bm_buffer.h"
 #include "platform/log.h"
+#include "soc/code_graph.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 

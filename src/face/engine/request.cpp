@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "board/soc/code_graph.h"
 #include "face/engine/graphs.h"
 #include "face/library/face_pool.h"
 #include "face/pictures/bm_buffer.h"
 #include "platform/log.h"
+#include "soc/code_graph.h"
 #include "system/capabilities.h"
 #include "system/neural_engine.h"
 

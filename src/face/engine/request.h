@@ -4,9 +4,9 @@
 
 #include <atomic>
 
-#include "board/soc/face_graphs.h"
-#include "board/soc/neural.h"
 #include "face/dfr_hal.h"
+#include "soc/face_graphs.h"
+#include "soc/neural.h"
 
 struct DfrHalProcSlot {
     QRN_INPUT_PACKAGE package;

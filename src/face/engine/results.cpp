@@ -4,11 +4,11 @@
 
 #include <algorithm>
 
-#include "board/soc/code_graph.h"
 #include "face/engine/graphs.h"
 #include "face/library/face_pool.h"
 #include "platform/log.h"
-#include "system/status.h"
+#include "platform/status.h"
+#include "soc/code_graph.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 

@@ -2,13 +2,13 @@
 // a face is good enough for them.
 #include <algorithm>
 
-#include "board/soc/face_graphs.h"
 #include "face/dfr_match.h"
 #include "face/engine/graphs.h"
 #include "face/engine/versions.h"
 #include "face/library/face_pool.h"
 #include "picture/face_planes.h"
 #include "platform/log.h"
+#include "soc/face_graphs.h"
 #include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "dfr_hal");

@@ -5,8 +5,8 @@
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/neural_engine.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 

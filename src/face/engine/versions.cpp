@@ -2,10 +2,10 @@
 
 #include <cstring>
 
-#include "board/soc/face_library.h"
 #include "face/dfr_hal.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "soc/face_library.h"
 #include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "dfr_hal");

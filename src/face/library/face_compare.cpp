@@ -4,8 +4,6 @@
 #include <cstring>
 #include <mutex>
 
-#include "board/soc/face_library.h"
-#include "board/soc/neural.h"
 #include "face/dfr_hal.h"
 #include "face/library/face_pool.h"
 #include "platform/align.h"
@@ -13,6 +11,8 @@
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "soc/face_library.h"
+#include "soc/neural.h"
 #include "system/capabilities.h"
 #include "system/neural_engine.h"
 

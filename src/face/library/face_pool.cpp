@@ -6,11 +6,11 @@
 #include <cstring>
 #include <mutex>
 
-#include "board/soc/face_graphs.h"
 #include "face/engine/graphs.h"
 #include "face/library/face_compare.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "soc/face_graphs.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
 #include "system/neural_engine.h"

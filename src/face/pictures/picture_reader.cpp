@@ -1,6 +1,5 @@
 #include "face/pictures/picture_reader.h"
 
-#include "board/soc/compressed_picture.h"
 #include "face/pictures/bm_debug.h"
 #include "face/pictures/compressed_head.h"
 #include "face/pictures/decode_buffer.h"
@@ -8,6 +7,7 @@
 #include "picture/jdec_drv.h"
 #include "platform/align.h"
 #include "platform/log.h"
+#include "soc/compressed_picture.h"
 
 LOG_SOURCE("DSP", "dfr_imageBm");
 

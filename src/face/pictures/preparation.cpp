@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "board/soc/compressed_picture.h"
 #include "encode/jpeg_drv.h"
 #include "face/pictures/bm_debug.h"
 #include "face/pictures/compressed_head.h"
@@ -18,6 +17,7 @@
 #include "platform/geometry.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "soc/compressed_picture.h"
 
 LOG_SOURCE("DSP", "dfr_imageBm");
 

@@ -6,8 +6,8 @@
 #include "face/stages/result_pictures.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/callback.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 

@@ -14,9 +14,9 @@
 #include "face/stages/person_record.h"
 #include "platform/file.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
-#include "system/status.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 

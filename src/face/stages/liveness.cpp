@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "board/soc/liveness_library.h"
 #include "face/dfr_buffer.h"
 #include "face/dfr_depth.h"
 #include "face/stages/parallel_work.h"
 #include "platform/log.h"
 #include "platform/text.h"
+#include "soc/liveness_library.h"
 #include "system/capabilities.h"
 #include "vproc/eif_drv.h"
 

@@ -9,7 +9,7 @@
 #include "face/stages/visible_face.h"
 #include "platform/file.h"
 #include "platform/log.h"
-#include "system/status.h"
+#include "platform/status.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 

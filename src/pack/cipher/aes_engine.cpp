@@ -5,9 +5,9 @@
 #include <cstring>
 #include <mutex>
 
-#include "board/soc/crypto.h"
 #include "pack/cipher_drv.h"
 #include "platform/log.h"
+#include "soc/crypto.h"
 
 LOG_SOURCE("DSP", "cipher");
 

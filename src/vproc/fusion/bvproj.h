@@ -2,8 +2,8 @@
 // and how far both lie apart for a nearer or farther face.
 #pragma once
 
-#include "board/soc/binocular_projection.h"
 #include "dsp/types.h"
+#include "soc/binocular_projection.h"
 
 constexpr u32 BVPROJ_LUT_SIZE = SOC_PROJECTION_SIDE * SOC_PROJECTION_SIDE;
 

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <iterator>
 
-#include "board/soc/graphics.h"
-#include "board/soc/memory.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "soc/graphics.h"
+#include "soc/memory.h"
 #include "system/hardware_record.h"
 #include "vproc/fusion/eif_mod.h"
 

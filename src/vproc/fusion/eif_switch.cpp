@@ -2,7 +2,6 @@
 // fusion thread, for the host while that rests.
 #include <algorithm>
 
-#include "board/soc/isp.h"
 #include "capture/camera_controls.h"
 #include "capture/camera_supervision.h"
 #include "capture/capt_drv.h"
@@ -12,6 +11,7 @@
 #include "encode/venc_drv.h"
 #include "face/dfr_drv.h"
 #include "platform/log.h"
+#include "soc/isp.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"

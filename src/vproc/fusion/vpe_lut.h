@@ -8,9 +8,9 @@
 //     }
 #pragma once
 
-#include "board/soc/scaling_engine.h"
 #include "dsp/types.h"
 #include "platform/frame.h"
+#include "soc/scaling_engine.h"
 #include "vproc/vpe.h"
 
 constexpr u32 VPE_LUT_CHN_MAX = 4;
