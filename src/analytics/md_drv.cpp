@@ -294,7 +294,7 @@ i32 ZorMd_drvCreateDupHandle(u32 chan)
     if (handle) {
         LOG_WARN("DupHandle already created.");
     } else {
-        u32 pathType = BoardTypeParse_MdUsePhyPath() == 0 ? DUP_CHN_MD_PATH : DUP_CHN_EXTENDED_PATH;
+        u32 pathType = dsp::motionHasOwnPath() ? DUP_CHN_MD_PATH : DUP_CHN_EXTENDED_PATH;
         DUP_ASK_PRM ask = {SYSTEM_MOD_ID_MD, DUP_OPS_FLAG_QUE, pathType};
         result = DUP_askCreateChan(chan, &handle, &ask);
     }

@@ -106,7 +106,7 @@ u32 sourceOf(const OCR_PARAM *param)
     const u32 source = param ? param->srcCam : u32(OCR_SRC_VISIBLE);
     if (source >= OCR_SRC_MAX)
         LOG_ERROR("OCR_SRC_MAX < srcCam %u", source);
-    else if (source == OCR_SRC_USB && SystemPrm_isDevSupportUsbCam() != 0)
+    else if (source == OCR_SRC_USB && !dsp::hasUsbCamera())
         LOG_ERROR("the board has no USB camera");
     else if (!ctrl.lock)
         LOG_ERROR("ocr is not inited");

@@ -6,7 +6,6 @@
 #include "platform/log.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 #include "vproc/shared_channel.h"
 
 LOG_SOURCE("DSP", "qr_drv");
@@ -24,7 +23,7 @@ std::atomic<u32> savesPictures;
 /** How far above the middle people hold their codes. */
 u32 linesAbove(u32 source)
 {
-    return source == QR_SRC_VISIBLE && SystemPrm_getDevBoardType() == 108 ? 142 : 0;
+    return source == QR_SRC_VISIBLE && dsp::seesCodesHigher() ? 142 : 0;
 }
 
 void search(QR_DEV_INFO &dev, u32 source)
@@ -73,7 +72,7 @@ i32 Qr_drvCreate(QR_DEV_INFO &dev)
 {
     if (dev.created)
         return 0;
-    const bool usesEngine = BoardTypeParse_CheckIdr() == 1;
+    const bool usesEngine = dsp::readsCodesByEngine();
     if ((usesEngine ? Qr_drvIdrCreate : Qr_drvTdcrCreate)(dev) != 0) {
         LOG_ERROR("%s", usesEngine ? "id qr create failed!" : "tdcr qr create failed!");
         return -1;
@@ -96,7 +95,7 @@ u32 sourceOf(u32 dev, const QR_PARAM *prm)
         LOG_ERROR("QR_SRC_MAX < srcCam %u", source);
     else if (!dsp::hasCodeReader())
         return QR_SRC_MAX;
-    else if (source == QR_SRC_USB && SystemPrm_isDevSupportUsbCam() != 0)
+    else if (source == QR_SRC_USB && !dsp::hasUsbCamera())
         LOG_ERROR("the board does not search camera %u", source);
     else
         return source;
@@ -107,7 +106,7 @@ u32 sourceOf(u32 dev, const QR_PARAM *prm)
 
 i32 Qr_drvInit()
 {
-    g_stQrStatus.algoType = BoardTypeParse_CheckIdr() == 1;
+    g_stQrStatus.algoType = dsp::readsCodesByEngine();
     g_stQrStatus.proceFps = 1;
     for (QR_DEV_INFO &dev : g_stQrDevInfo)
         if (!dev.lock && SAL_mutexCreate(SAL_MUTEX_NORMAL, &dev.lock) != 0)

@@ -16,7 +16,6 @@
 #include "audio/signal/audio_resample.h"
 #include "audio/talk/up_line.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
 
@@ -77,8 +76,7 @@ i32 createGainControl()
 /** Without it the speaker sounds plain. */
 i32 createEqualiser()
 {
-    constexpr dsp::BoardSet boards = {130, 132};
-    if (!boards.contains(SystemPrm_getDevBoardType()))
+    if (!dsp::hasEqualiser())
         return 0;
     if (Audio_drvEqInit() == 0)
         g_stAudioDrvStatus.eqEnabled = 1;
@@ -89,7 +87,7 @@ i32 createEqualiser()
 
 i32 createMixer()
 {
-    return BoardTypeParse_AmerSupport() ? Audio_drvAmerInit(0) : 0;
+    return dsp::mixesSound() ? Audio_drvAmerInit(0) : 0;
 }
 
 void setInputVolume(u32 device, u32 volume)
@@ -110,7 +108,7 @@ i32 setVolumes()
     constexpr u32 usual = 7, semiDigital = 6;
     setInputVolume(0, usual);
     setOutputVolume(0, usual);
-    if (BoardTypeParse_AudioReferDataType() == 1) // which comes through the line input
+    if (dsp::hasReferenceInput()) // which comes through the line input
         setInputVolume(1, usual);
     if (stAudAttr.workMode == 1) {
         LOG_INFO("Set Semi Digital VOL !!!");
@@ -138,17 +136,17 @@ constexpr Step steps[] = {
 
 i32 createBroadcast(u32 chan)
 {
-    return BoardTypeParse_SupportBroadcast() ? Audio_drvBroadCastInit(chan) : 0;
+    return dsp::hasBroadcast() ? Audio_drvBroadCastInit(chan) : 0;
 }
 
 i32 createUpLine(u32 chan)
 {
-    return BoardTypeParse_AudioInIsSupport() == 0 ? Audio_drvInitUpLine(chan) : 0;
+    return dsp::hasAudioInput() ? Audio_drvInitUpLine(chan) : 0;
 }
 
 i32 startCapture(u32 chan)
 {
-    return BoardTypeParse_AudioInIsSupport() == 0 ? dsp::startCapture(chan) : 0;
+    return dsp::hasAudioInput() ? dsp::startCapture(chan) : 0;
 }
 
 /** From now on commands find the channel. */

@@ -23,7 +23,7 @@ std::mutex recognitionLock;
 /** Whether the engine recognises speech; else the light spotter does. */
 bool usesEngine()
 {
-    return BoardTypeParse_LasrSupport() || BoardTypeParse_KwsSupport();
+    return dsp::hasSpeechEngine() || dsp::spotsKeywords();
 }
 
 /** The light spotter can start at any time; the engine learns at DSP-init what to listen for. */
@@ -37,7 +37,7 @@ bool isRecogniserThere()
 
 bool hasMicrophone()
 {
-    if (BoardTypeParse_AudioInIsSupport() == 0)
+    if (dsp::hasAudioInput())
         return true;
     LOG_ERROR("device has no microphone");
     return false;

@@ -190,7 +190,7 @@ i32 setBoardAbilities(u32 boardType)
         setNumber(2, VI_MODE_TYPE, VI_MODE_USB_CAMERA);
     if (fusionBoards.contains(boardType))
         setNumber(0, VI_IS_SUPPORT_EIF, 1);
-    if (BoardTypeParse_ViMirror() == 1)
+    if (dsp::mirrorsCapture())
         for (u32 chan : {0, 1})
             setNumber(chan, VI_MIRROR_TYPE, VI_MIRROR_BOTH);
     return 0;
@@ -273,7 +273,7 @@ i32 VI_COMMON_Init()
         LOG_ERROR("capture device count %d is too big, max %d", deviceCount, VI_CHN_MAX);
         return -1;
     }
-    bool hasUsbCamera = deviceCount == 3 && SystemPrm_isDevSupportUsbCam() == 0;
+    bool hasUsbCamera = deviceCount == 3 && dsp::hasUsbCamera();
     g_stViCommonCtrl.chanNum = hasUsbCamera ? 2 : deviceCount;
 
     u32 boardType = SystemPrm_getDevBoardType();

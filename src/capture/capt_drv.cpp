@@ -17,7 +17,6 @@
 #include "platform/log.h"
 #include "platform/thread.h"
 #include "soc/isp.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
 #include "system/softdog.h"
@@ -33,10 +32,6 @@ constexpr u32 pictureWidth = 1920;
 constexpr u32 pictureHeight = 1080;
 constexpr u32 wdrUnknown = 0xFFFFFFFF; // the next request always reaches the sensor
 
-/** Boards whose ISP gets other levels with two exposures per picture, and a lower brightness. */
-constexpr dsp::BoardSet wdrLevelBoards = {40, 100, 108, 119, 120, 121, 122, 125, 129, 130, 131};
-constexpr dsp::BoardSet plainBrightness = {122, 125};
-
 /** Whether a channel gives frames; if not, that is logged. */
 bool isWorking(u32 chan)
 {
@@ -49,11 +44,10 @@ bool isWorking(u32 chan)
 /** The ISP's gain limit and brightness for the number of exposures; both lie on channel 0. */
 void setWdrLevels(bool isOn)
 {
-    u32 boardType = SystemPrm_getDevBoardType();
-    if (!wdrLevelBoards.contains(boardType))
+    if (!dsp::hasLevelsForWdr())
         return;
-    bool isPlain =
-        plainBrightness.contains(boardType) || (boardType == 108 && VI_COMMON_GetSensorType() == 1);
+    bool isPlain = !dsp::brightensWdr() ||
+                   (SystemPrm_getDevBoardType() == 108 && VI_COMMON_GetSensorType() == 1);
     Capt_drvIspSetPrm(0, ISP_AE_GAIN_MAX_LEVEL_I, isOn ? 60 : 100);
     Capt_drvIspSetPrm(0, ISP_BRIGHTNESS_I, isOn && !isPlain ? 60 : 50);
 }
@@ -76,7 +70,7 @@ i32 Capt_drvInit()
         LOG_ERROR("Isp Drv Init Module Failed !!!");
         return -1;
     }
-    if (SystemPrm_getDevBoardType() != 122 && SystemPrm_isSemiDoorDev35() != 0) {
+    if (dsp::measuresDepth() && !dsp::isSemiDigital35()) {
         Dfr_CablicCreate();
         Dfr_DepthCreate();
     }
@@ -313,7 +307,7 @@ i32 Capt_drvSetPullOut(u32 chan, u32 depth)
 
 i32 Capt_drvSetVideoWdr(u32 chan, u32 mode)
 {
-    if (BoardTypeParse_WdrSupport() == 0) {
+    if (!dsp::hasWdr()) {
         LOG_ERROR("not support video wdr!!!");
         return -1;
     }

@@ -35,7 +35,7 @@ std::atomic<u64> lastViewChange;
 /** Only boards that scale their capture output have a window, and only on the visible camera. */
 bool hasWindow(u32 chan)
 {
-    return BoardTypeParse_Scale() == 0 && chan == 0;
+    return dsp::scalesCapture() && chan == 0;
 }
 
 /**
@@ -84,14 +84,14 @@ bool dsp::readSource(VIDEO_MATRIX_INFO &source, u32 devType)
 CAPT_RECT_SIZE dsp::deliveredSize(const VIDEO_MATRIX_INFO &source)
 {
     // Boards that bind capture to processing deliver upright pictures.
-    if (BoardTypeParse_IsBindVprc() == 1)
+    if (dsp::bindsCapture())
         return {source.width, source.height};
     return {source.captWidth, source.captHeight};
 }
 
 u32 dsp::turnsToUpright(const VIDEO_MATRIX_INFO &source)
 {
-    return BoardTypeParse_IsBindVprc() == 1 ? 0 : source.rotation;
+    return dsp::bindsCapture() ? 0 : source.rotation;
 }
 
 dsp::ViewChange::ViewChange()

@@ -87,7 +87,7 @@ i32 Capt_tskInit()
         LOG_ERROR("Capt_drvInit err !!!");
         return -1;
     }
-    if (count == CAPT_MAX_OBJ && SystemPrm_isDevSupportUsbCam() == 0)
+    if (count == CAPT_MAX_OBJ && dsp::hasUsbCamera())
         g_stCaptTskCtrl.obj[2]->isUsbCam = 1;
     LOG_INFO("CAPT Created SUC !!!");
     return 0;

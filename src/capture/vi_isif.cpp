@@ -19,9 +19,7 @@
 #include "platform/log.h"
 #include "soc/capture.h"
 #include "system/board_driver.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 #include "system/resource.h"
 
 LOG_SOURCE("DSP", "vi_isif");
@@ -31,7 +29,6 @@ VI_ISIF_CTRL g_stViIsifCtrl;
 namespace {
 
 /** Boards whose sensors need only the first of the two reset steps. */
-constexpr dsp::BoardSet singleReset = {121, 122, 124};
 
 constexpr i32 frameTimeout = 1000; // milliseconds
 constexpr u32 pathPause = 10;      // milliseconds between the steps of a restart
@@ -216,7 +213,7 @@ i32 VI_ISIF_Init()
 {
     std::construct_at(&g_stViIsifCtrl);
 
-    if (BoardTypeParse_SensorPower() == 0) {
+    if (dsp::switchesSensorPower()) {
         int fd = open("/dev/DDM/misc", O_RDWR);
         if (fd < 0) {
             LOG_ERROR("DDM-%s open failed:%d", "/dev/DDM/misc", errno);
@@ -229,7 +226,7 @@ i32 VI_ISIF_Init()
             return -1;
         }
     }
-    if (BoardTypeParse_SensorReset() != 0)
+    if (!dsp::resetsSensors())
         return 0;
 
     int fd = open("/dev/DDM/reset", O_RDWR);
@@ -243,7 +240,7 @@ i32 VI_ISIF_Init()
         LOG_ERROR("ioctl DDM_IOC_RESET_OFFON failed:%d,%s, %d", errno, strerror(errno), result);
         return -1;
     }
-    if (singleReset.contains(SystemPrm_getDevBoardType()))
+    if (dsp::resetsOneSensor())
         return 0;
     lines.line = 2;
     if (ioctl(fd, DDM_IOC_RESET_OFFON, &lines) < 0) {

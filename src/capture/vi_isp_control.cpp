@@ -10,7 +10,7 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/status.h"
-#include "system/init_para.h"
+#include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "vi_isp");
 
@@ -19,7 +19,6 @@ namespace {
 constexpr u32 settleTime = 100;   // milliseconds until the exposure has followed a new limit
 constexpr i32 statusBits = 0xFF;  // of the library's answer, where the host chose the key
 constexpr u32 semiDoorAfType = 6; // "AF_TYPE_MXR07K2P_2MPIR"
-constexpr u32 detectionOnlyBoard = 124;
 
 /** Keys that the whole parameter set repeats later, with their place in the channel's record. */
 struct KeptKey {
@@ -109,13 +108,13 @@ i32 VI_ISP_PrivateSetPrm(u32 chan, u32 key, u32 value)
     if (key == ISP_AF_TYPE_I) {
         chn.afType = value;
         LOG_WARN("before  call ISP_SetKeyParam chan:%d af_type:%d \n !!!", chan, value);
-        if (SystemPrm_isSemiDoorDev35() == 0) {
+        if (dsp::isSemiDigital35()) {
             if (value != semiDoorAfType)
                 LOG_ERROR("APP must Set ISP<%d> Value AF_TYPE_MXR07K2P_2MPIR, use default Value "
                           "AF_TYPE_MXR07K2P_2MPIR",
                           key);
             chn.afType = semiDoorAfType;
-        } else if (SystemPrm_getDevBoardType() != detectionOnlyBoard) {
+        } else if (!dsp::onlyDetectsFaces()) {
             Dfr_CablicInit(value);
         }
         return 0;

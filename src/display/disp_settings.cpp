@@ -9,9 +9,7 @@
 #include "display/sources/disp_nosignal_drv.h"
 #include "platform/log.h"
 #include "platform/status.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP_DISP", "disp_drv");
 
@@ -110,9 +108,7 @@ i32 Disp_drvSetVideoMirror(u32 voDev, const DISP_MIRROR_PRM *prm)
 
 i32 Disp_drvSetVideoRoi(u32, DISP_CROP_PRM *prm)
 {
-    constexpr dsp::BoardSet boardsWithTurnedCapture = {108, 130};
-    if (BoardTypeParse_IsBindVprc() &&
-        boardsWithTurnedCapture.contains(SystemPrm_getDevBoardType())) {
+    if (dsp::turnsCapture()) {
         std::swap(prm->x, prm->y);
         std::swap(prm->w, prm->h);
     }

@@ -6,16 +6,12 @@
 #include "display/sources/disp_dup_drv.h"
 #include "platform/retry_pause.h"
 #include "platform/thread.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 #include "system/soc_start.h"
 
 LOG_SOURCE("DSP_DISP", "disp_drv");
 
 namespace {
-
-constexpr dsp::BoardSet boardsWithFastFusion = {100, 108};
 
 // Pauses between two turns, in milliseconds.
 constexpr u32 pauseWithoutFaces = 30;
@@ -69,8 +65,7 @@ u32 showNext(DISP_CHN &chn, u32 facePause, Turns &turns)
         if (Disp_drvDrawAIContent(&chn) != 0)
             LOG_DEBUG("Disp_drvDrawAIContent warning !");
     }
-    if (boardsWithFastFusion.contains(SystemPrm_getDevBoardType()) &&
-        Disp_drvEifIsStarted(&chn) == 0)
+    if (dsp::hasFastFusion() && Disp_drvEifIsStarted(&chn) == 0)
         return pauseInFusion;
     return chn.faceNum ? facePause : pauseWithoutFaces;
 }

@@ -11,10 +11,9 @@
 #include "display/sources/disp_thermo_drv.h"
 #include "dsp/display.h"
 #include "platform/log.h"
-#include "system/board_set.h"
+#include "system/capabilities.h"
 #include "system/command_groups.h"
 #include "system/command_table.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP", "disp_hostcmd");
 
@@ -141,29 +140,25 @@ public:
 constexpr u32 drawingCommands[] = {HOST_CMD_DISP_FB_UMAP, HOST_CMD_DISP_FB_FRESH,
                                    HOST_CMD_DISP_FB_SNAP};
 
-constexpr dsp::BoardSet boardsWithoutDisplay = {123, 124};
-
-/** Board 107 has no use for the group, board 127 only for framebuffers and standby. */
-bool isServed(u32 board, u32 cmd)
+bool isServed(u32 cmd)
 {
-    if (board == 127)
+    if (dsp::hasOnlyFramebuffers())
         return cmd >= HOST_CMD_DISP_FB_MMAP && cmd <= HOST_CMD_DISP_SET_VIDEO_OUT &&
                cmd != HOST_CMD_DISP_SET_NOSIGNAL;
-    return board != 107;
+    return dsp::hasDisplayChannels();
 }
 
 } // namespace
 
 i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param)
 {
-    u32 board = SystemPrm_getDevBoardType();
-    if (boardsWithoutDisplay.contains(board)) {
+    if (!dsp::hasPanel()) {
         LOG_ERROR("This device NO LCD!");
         return -1;
     }
     LOG_AT(cmd == HOST_CMD_DISP_FB_FRESH ? LOG_LEVEL_DEBUG : LOG_LEVEL_INFO,
            "Chn: %d cmd: 0x%x !!!", chan, cmd);
-    if (!isServed(board, cmd)) {
+    if (!isServed(cmd)) {
         LOG_ERROR("chn %d cmd: %#x not support!", chan, cmd);
         return -1;
     }

@@ -8,18 +8,15 @@
 #include "encode/venc_tsk.h"
 #include "encode/venc_usb.h"
 #include "platform/log.h"
-#include "system/board_set.h"
+#include "system/capabilities.h"
 #include "system/command_groups.h"
 #include "system/command_table.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP", "venc_hostcmd");
 
 namespace {
 
 using dsp::call;
-
-constexpr dsp::BoardSet audioOnlyBoards = {123}; // their first two streams carry no video
 
 // The audio of a stream comes and goes with its video, and is packed as that is.
 
@@ -34,7 +31,7 @@ i32 start(u32 chan, void *)
 
 i32 startMain(u32 chan, void *param)
 {
-    if (!audioOnlyBoards.contains(SystemPrm_getDevBoardType()))
+    if (dsp::streamsVideo())
         return start<MAIN_STREAM_CHN>(chan, param);
     LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
     Audio_drvStreamStart(chan, MAIN_STREAM_CHN);
@@ -51,8 +48,7 @@ i32 stop(u32 chan, void *)
 template <STREAM_CHN stream>
 i32 setParameters(u32 chan, void *param)
 {
-    bool hasVideo =
-        stream == THIRD_STREAM_CHN || !audioOnlyBoards.contains(SystemPrm_getDevBoardType());
+    bool hasVideo = stream == THIRD_STREAM_CHN || dsp::streamsVideo();
     if (hasVideo) {
         i32 result = call<VENC_CmdSetPrm, stream>(chan, param);
         if (result != 0) {

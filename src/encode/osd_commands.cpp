@@ -3,8 +3,8 @@
 #include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
 #include "platform/log.h"
+#include "system/capabilities.h"
 #include "system/command_table.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP", "osd_hostcmd");
 
@@ -70,8 +70,7 @@ i32 HostUpdateFontLib(u32 chan, FONT_LIB_INFO_ST_V2 *info)
 template <auto handler>
 i32 callForStreams(u32 chan, void *param)
 {
-    u32 board = SystemPrm_getDevBoardType();
-    u32 count = chan != 0 ? 1 : board == 129 ? 3 : board == 131 ? 2 : 1;
+    u32 count = chan == 0 ? dsp::streamsWithSameText() : 1;
     i32 result = 0;
     for (u32 i = 0; i < count; i++)
         result = call<handler>(chan + i, param);

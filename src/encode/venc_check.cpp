@@ -41,7 +41,7 @@ bool isAllowed(u32 resolution, const VIDEO_MATRIX_INFO &source)
     const auto &allowed = dsp::isTurnedUpright(source) ? turnedResolutions : uprightResolutions;
     if (std::ranges::count(allowed, resolution))
         return true;
-    if (resolution == ENCODER_RES_1600X1200 && SystemPrm_isDevSupportUsbCam() == 0) {
+    if (resolution == ENCODER_RES_1600X1200 && dsp::hasUsbCamera()) {
         LOG_WARN("Dev7142 USB Encoded RESOLUTION is 0x%x", resolution);
         return true;
     }
@@ -52,7 +52,7 @@ bool isAllowed(u32 resolution, const VIDEO_MATRIX_INFO &source)
 /** The first camera's frame rate is fixed where its pictures also serve the face engine's. */
 u32 frameRate(u32 wished, u32 cameraRate)
 {
-    bool isFree = BoardTypeParse_WlUseRefPath() != 0 && wished >= 1 && wished <= cameraRate;
+    bool isFree = !dsp::visibleUsesReferencePath() && wished >= 1 && wished <= cameraRate;
     return isFree ? wished : cameraRate;
 }
 

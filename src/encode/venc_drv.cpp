@@ -152,7 +152,7 @@ i32 Venc_drvCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm)
         return 0;
     }
     auto prepare = [&] {
-        if (SystemPrm_isSemiDoorDev35() == 0)
+        if (dsp::isSemiDigital35())
             chn->DataRecvMode = dsp::liveDataMode(*chn);
         return startSoc(*chn, *prm);
     };

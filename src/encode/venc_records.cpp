@@ -5,7 +5,6 @@
 
 #include "encode/venc_hal.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
 
@@ -21,29 +20,21 @@ constexpr u32 usbCameraHeight = 1200;
 
 u32 encoderTurns(const VideoCodec &codec, u32 dataMode, u32 rotation)
 {
-    constexpr BoardSet always = {100, 119, 120, 130};
-    constexpr BoardSet ifRotated = {125};
-    u32 board = SystemPrm_getDevBoardType();
-    bool isTurned = dataMode == VENC_MODE_BIND && codec.isFilm() &&
-                    BoardTypeParse_IsBindVprc() != 1 &&
-                    (always.contains(board) || (ifRotated.contains(board) && rotation & 1));
+    bool isTurned = dataMode == VENC_MODE_BIND && codec.isFilm() && !bindsCapture() &&
+                    (encodesTurned() || (encodesTurnedIfMountedSo() && rotation & 1));
     return !isTurned ? 0 : rotation == 3 ? 3 : 1;
 }
 
 SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INFO &source)
 {
-    constexpr BoardSet smallFilms = {123, 124};
-    constexpr BoardSet smallPictures = {124};
-    u32 board = SystemPrm_getDevBoardType();
     SOC_ENCODER_CONFIG config = {};
     config.codec = codec.socCodec;
     config.maxWidth = source.captWidth;
     config.maxHeight = source.captHeight;
-    config.maxBitRate = smallPictures.contains(board) ? 0x200000 : 0x800000;
+    config.maxBitRate = hasSmallStills() ? 0x200000 : 0x800000;
     if (codec.isFilm()) {
-        config.maxHeight =
-            SystemPrm_isDevSupportUsbCam() == 0 ? usbCameraHeight : source.captHeight;
-        config.maxBitRate = smallFilms.contains(board) ? 0x400000 : 0x800000;
+        config.maxHeight = hasUsbCamera() ? usbCameraHeight : source.captHeight;
+        config.maxBitRate = hasSmallPictures() ? 0x400000 : 0x800000;
     }
     config.bufferMs = bufferMs;
     config.isH265 = codec.socCodec == SOC_CODEC_H265;

@@ -10,7 +10,6 @@
 #include "encode/venc_mp4.h"
 #include "encode/venc_usb.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
 #include "system/stream_pools.h"
@@ -20,9 +19,6 @@ LOG_SOURCE("DSP_VENC", "venc_tsk");
 VENC_TSK_CTRL gstVencTskCtrl;
 
 namespace {
-
-constexpr dsp::BoardSet boardsWithoutVideo = {123};
-constexpr dsp::BoardSet boardsWithOneFullHdStream = {104, 106, 118, 126, 128};
 
 constexpr u32 infraredCamera = 1;
 
@@ -66,7 +62,7 @@ bool isSecondFullHd(u32 dev, u32 sub, const VENC_CHN_PRM &prm)
     auto isFullHd = [](const VENC_CHN_PRM &size) {
         return size.width == 1920 && size.height == 1080;
     };
-    if (!boardsWithOneFullHdStream.contains(SystemPrm_getDevBoardType()) || !isFullHd(prm))
+    if (!dsp::streamsOneFullHd() || !isFullHd(prm))
         return false;
     u32 others = 0;
     for (VENC_TSK_STREAM &stream : gstVencTskCtrl.streams[dev]) {
@@ -158,7 +154,7 @@ i32 VENC_TskInit()
             Venc_drvSetDefaultPrm(&stream.prm);
         }
     }
-    if (SystemPrm_isDevSupportUsbCam() == 0) {
+    if (dsp::hasUsbCamera()) {
         VENC_CHN_PRM &usb = gstVencTskCtrl.streams[VENC_USB_DEV][MAIN_STREAM_CHN].prm;
         usb.width = 1600;
         usb.height = 1200;
@@ -221,7 +217,7 @@ i32 Venc_tskStopEncode(VENC_TSK_STREAM *stream)
 
 i32 VENC_CmdStart(u32 dev, u32 sub)
 {
-    if (boardsWithoutVideo.contains(SystemPrm_getDevBoardType())) {
+    if (!dsp::streamsVideo()) {
         LOG_WARN("KX9 no need VENC_CmdStart,DevChan:%d SubChan:%d ", dev, sub);
         return 0;
     }
@@ -239,7 +235,7 @@ i32 VENC_CmdStart(u32 dev, u32 sub)
 
 i32 VENC_CmdStop(u32 dev, u32 sub)
 {
-    if (boardsWithoutVideo.contains(SystemPrm_getDevBoardType())) {
+    if (!dsp::streamsVideo()) {
         LOG_WARN("KX9 no need VENC_CmdStop,DevChan:%d SubChan:%d ", dev, sub);
         return 0;
     }

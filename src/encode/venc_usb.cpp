@@ -111,7 +111,7 @@ i32 Venc_UsbSetEncoderParam(const USB_ENC_POOL_PARA &prm)
 VENC_TSK_STREAM *findUsbStream(u32 dev, u32 stream)
 {
     if (dev == VENC_USB_DEV && stream == MAIN_STREAM_CHN && dev < gstVencTskCtrl.devCnt &&
-        SystemPrm_isDevSupportUsbCam() == 0)
+        dsp::hasUsbCamera())
         return &gstVencTskCtrl.streams[dev][stream];
     LOG_ERROR("DevChan %d, SubChan: %d is not support", dev, stream);
     return nullptr;

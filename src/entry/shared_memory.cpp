@@ -86,7 +86,7 @@ i32 System_commonDspShareBuffInit()
     if (!para)
         return -1;
     LOG_INFO("Dev Board Type %d ", para->boardType);
-    if (BoardTypeParse_IsSupport() != 0) {
+    if (!dsp::isBoardKnown()) {
         LOG_ERROR("BoardType  Is  Not Support !!!!!!!");
         return -1;
     }

@@ -48,21 +48,21 @@ constexpr dsp::StartUpRow mediaModules[] = {
 
 i32 supportKeywords()
 {
-    if (BoardTypeParse_KwsSupport())
+    if (dsp::spotsKeywords())
         Audio_kwsSetSupport();
     return 0;
 }
 
 i32 startFrameLending()
 {
-    return SystemPrm_isDevSupportZorflow() ? ZorFlow_tskInit() : 0;
+    return dsp::hasOpenPlatform() ? ZorFlow_tskInit() : 0;
 }
 
 i32 supportSpeech()
 {
-    if (BoardTypeParse_LasrSupport())
+    if (dsp::hasSpeechEngine())
         Audio_lasrSetSupport();
-    if (BoardTypeParse_DvprSupport())
+    if (dsp::knowsVoices())
         Audio_DvprSetSupport();
     return 0;
 }

@@ -105,13 +105,13 @@ void printCapabilities()
         const char *name;
         bool isShown;
     } flags[] = {
-        {"BoardTypeParse_IsSupport", BoardTypeParse_IsSupport() == 0},
-        {"BoardTypeParse_AudioInIsSupport", BoardTypeParse_AudioInIsSupport() == 0},
-        {"BoardTypeParse_SensorPower", BoardTypeParse_SensorPower() == 0},
-        {"BoardTypeParse_SensorReset", BoardTypeParse_SensorReset() == 0},
-        {"BoardTypeParse_ViMirror", BoardTypeParse_ViMirror() == 0},
-        {"BoardTypeParse_TwoRes", BoardTypeParse_TwoRes() == 0},
-        {"BoardTypeParse_SrcResBm", BoardTypeParse_SrcResBm() != 0},
+        {"BoardTypeParse_IsSupport", dsp::isBoardKnown()},
+        {"BoardTypeParse_AudioInIsSupport", dsp::hasAudioInput()},
+        {"BoardTypeParse_SensorPower", dsp::switchesSensorPower()},
+        {"BoardTypeParse_SensorReset", dsp::resetsSensors()},
+        {"BoardTypeParse_ViMirror", !dsp::mirrorsCapture()},
+        {"BoardTypeParse_TwoRes", !dsp::seeksFacesInTwoSizes()},
+        {"BoardTypeParse_SrcResBm", dsp::recognisesInFullSize()},
     };
     for (const auto &flag : flags)
         if (flag.isShown)

@@ -102,7 +102,7 @@ i32 Dfr_drvSetFaceLdPrm(DfrLdParam *prm)
         return -1;
     if (prm->deriveType == 1)
         prm->solidType = prm->eScene == 0 ? DFR_LD_ENGINE : DFR_LD_LIBRARY;
-    const i32 type = BoardTypeParse_NotSupportQoxLive() ? i32(DFR_LD_LIBRARY) : prm->solidType;
+    const i32 type = dsp::hasOnlyLivenessLibrary() ? i32(DFR_LD_LIBRARY) : prm->solidType;
     if (prm->eCtrlType == DFR_LD_OPEN && type != DFR_LD_LIBRARY && type != DFR_LD_ENGINE) {
         LOG_ERROR("solidType %d not support ", type); // else a photo would count as live
         return -1;

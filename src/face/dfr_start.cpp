@@ -27,8 +27,6 @@ LOG_SOURCE("DSP", "dfr_drv");
 
 namespace {
 
-constexpr u32 boardWithoutFaces = 107; // it has face commands, but neither cameras nor engine
-
 constexpr DFR_SIZE fullSize = {1920, 1080};
 constexpr DFR_SIZE singleEngineSize = {960, 960};
 constexpr u32 callbackJpegSize = 3 * 1024 * 1024;
@@ -94,14 +92,14 @@ i32 setResolutions()
 /** Takes over how the board is built; its cameras' turn is known by now. */
 void setBoard(DFR_DRV &drv)
 {
-    const bool hasFullSize = BoardTypeParse_SrcResBm();
+    const bool hasFullSize = dsp::recognisesInFullSize();
     drv.baseSize = turned(hasFullSize ? DFR_SIZE{768, 432} : DFR_SIZE{480, 272});
     drv.visibleSize = turned(hasFullSize ? fullSize : DFR_SIZE{768, 432});
     drv.infraredSize = turned(fullSize);
     const u32 areCalibrated = dsp::areCamerasCalibrated();
     std::lock_guard guard(drv.lock);
     drv.pstCurInProp.isPortrait = isPortrait();
-    drv.pstCurInProp.twortion = BoardTypeParse_TwoRes();
+    drv.pstCurInProp.twortion = dsp::seeksFacesInTwoSizes();
     drv.pstCurInProp.cablicOwn = drv.pstCurInProp.cabEnable = areCalibrated;
 }
 
@@ -112,7 +110,7 @@ i32 Dfr_drvCreate(DFR_DRV &drv)
         LOG_WARN("Dfr drv inited ");
         return 0;
     }
-    if (SystemPrm_getDevBoardType() != boardWithoutFaces) {
+    if (dsp::hasFaceEngine()) {
         if (drv.pstCurInProp.camNum == 0) {
             LOG_ERROR("camNum %d ", 0);
             return -1;
@@ -183,11 +181,11 @@ i32 Dfr_drvRegistCtrlC()
 {
     DFR_DRV &drv = driver();
     u32 camNum = 0;
-    if (SystemPrm_getDevBoardType() != boardWithoutFaces)
+    if (dsp::hasFaceEngine())
         for (u32 chan = 0; chan < SystemPrm_getDspInitPara()->uiViChn; chan++)
             if (dsp::viAbility(chan, VI_MODE_TYPE) <= VI_MODE_INFRARED && camNum < DFR_CAMERA_NUM)
                 drv.camChn[camNum++] = chan;
-    const bool isSmall = BoardTypeParse_getPlatformType() == 0;
+    const bool isSmall = !dsp::isLargerPlatform();
     {
         std::lock_guard guard(drv.lock);
         drv.pstCurInProp.camNum = camNum;
@@ -210,13 +208,13 @@ i32 Dfr_drvCreateHal()
         LOG_ERROR("add dev info fail !");
         return -1;
     }
-    const u32 twortion = BoardTypeParse_TwoRes();
+    const u32 twortion = dsp::seeksFacesInTwoSizes();
     const auto [width, height] = twortion ? turned(fullSize) : singleEngineSize;
     if (DfrHal_CreateHandle(width, height) != 0) {
         LOG_WARN("DfrHal_CreateHandle twortion= %u", twortion);
         return -1;
     }
-    if (!BoardTypeParse_FaceDetectOnly() && Dfr_drvCbBuffAlloc(drv) != 0)
+    if (!dsp::onlyDetectsFaces() && Dfr_drvCbBuffAlloc(drv) != 0)
         return -1;
     if (setResolutions() != 0)
         return -1;
@@ -274,7 +272,7 @@ i32 Dfr_drvFaceDetect(const DfrFdStartParam *pstFdInfoSt)
 
 i32 Dfr_drvFLDInit()
 {
-    if (BoardTypeParse_FaceDetectOnly()) {
+    if (dsp::onlyDetectsFaces()) {
         LOG_WARN("faceDetectOnly not support fld init!");
         return 0;
     }

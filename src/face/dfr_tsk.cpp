@@ -24,7 +24,7 @@ bool sendsPictures()
 {
     DFR_IN_PROP now;
     Dfr_drvCurInPropCopy(&now);
-    return now.camNum > 0 && !BoardTypeParse_FaceDetectOnly();
+    return now.camNum > 0 && !dsp::onlyDetectsFaces();
 }
 
 void createEncoder()

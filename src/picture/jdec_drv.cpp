@@ -228,7 +228,7 @@ i32 Jdec_drvInit()
         LOG_INFO("gstPicdecDrvCtrl isInit = %d ", 1);
         return 0;
     }
-    u32 count = SystemPrm_isDevSupportUsbCam() == 0 ? JDEC_CHAN_COUNT : 1;
+    u32 count = dsp::hasUsbCamera() ? JDEC_CHAN_COUNT : 1;
     for (u32 i = 0; i < count; i++) {
         auto &chan = gstPicdecDrvCtrl.chans[i];
         std::lock_guard chanGuard(chan.lock);

@@ -14,7 +14,7 @@
 #include "playback/demux/demux.h"
 #include "playback/ring_readers.h"
 #include "playback/vdec_drv.h"
-#include "system/init_para.h"
+#include "system/capabilities.h"
 #include "system/shared_ring.h"
 
 LOG_SOURCE("DSP_VDEC", "vdec_tsk");
@@ -220,7 +220,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
             return;
         obj.waitIFrame = 0;
     }
-    const bool hasDecoder = SystemPrm_isSupportVideoDec() == 0 && obj.chan < VDEC_DRV_MAX_CHN;
+    const bool hasDecoder = dsp::decodesVideo() && obj.chan < VDEC_DRV_MAX_CHN;
     if (!frame.hdrReady || !hasDecoder || !obj.started)
         return;
     if (Vdec_drvOpenDecLog(obj.chan))

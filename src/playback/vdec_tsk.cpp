@@ -10,6 +10,7 @@
 #include "playback/demux/channel.h"
 #include "playback/ring_readers.h"
 #include "playback/vdec_drv.h"
+#include "system/capabilities.h"
 #include "system/init_para.h"
 #include "system/shared_ring.h"
 #include "system/task_id.h"
@@ -34,7 +35,7 @@ bool isChannel(u32 chan)
 
 bool hasDecoder(u32 chan)
 {
-    return SystemPrm_isSupportVideoDec() == 0 && chan < VDEC_DRV_MAX_CHN;
+    return dsp::decodesVideo() && chan < VDEC_DRV_MAX_CHN;
 }
 
 /**
@@ -95,7 +96,7 @@ SHARE_RING_INFO *findRing(u32 chan)
 
 SHARE_RING_INFO *findDecodeRing(u32 chan)
 {
-    return SystemPrm_isSupportDecChiper() == 0 ? Cipher_GetDecStruct(chan) : findRing(chan);
+    return dsp::deciphersStreams() ? Cipher_GetDecStruct(chan) : findRing(chan);
 }
 
 /** The host may have brought another ring since the last start. */
@@ -196,11 +197,11 @@ i32 Vdec_tskDemuxCreate(u32 chan, CIPHER_DEC_START_PRM *cipherPrm)
 {
     VDEC_DEMUX_OBJ &demux = g_stVdecObjCommon.demux[chan];
     demux.demuxAbility = DEM_RTP;
-    if (SystemPrm_isSupportPsDemux() == 0)
+    if (dsp::playsProgramStreams())
         demux.demuxAbility |= DEM_PS;
-    if (SystemPrm_isSupportMp4Demux() == 0)
+    if (dsp::playsFilms())
         demux.demuxAbility |= DEM_MP4;
-    const bool isCipherBoard = SystemPrm_isSupportDecChiper() == 0;
+    const bool isCipherBoard = dsp::deciphersStreams();
     if (isCipherBoard && !cipherPrm) {
         LOG_ERROR("Vdec prm is NULL  ");
         return -1;

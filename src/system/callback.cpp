@@ -13,9 +13,8 @@
 #include "platform/log.h"
 #include "platform/worker.h"
 #include "soc/log_service.h"
-#include "system/board_set.h"
+#include "system/capabilities.h"
 #include "system/history.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP_VENC", "system_prm");
 
@@ -123,10 +122,7 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
         return -1;
     }
 
-    // On these boards key frames would push all other events out of the history.
-    constexpr dsp::BoardSet boards = {123, 124};
-    bool isRecorded = info->type != STREAM_ELEMENT_REC_IFRAME_INFO ||
-                      !boards.contains(SystemPrm_getDevBoardType());
+    bool isRecorded = info->type != STREAM_ELEMENT_REC_IFRAME_INFO || dsp::recordsKeyFrameEvents();
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
     Audio_drvProcTipsGetCbInfo(info);

@@ -32,109 +32,226 @@ i32 lookUp(const Answer (&answers)[Count], i32 otherwise)
 
 } // namespace
 
-// Each row defines the function of its name.
+// A row answers a question of the library, and the same under the name that hosts know.
+#define ANSWER(name, ...)                                                                          \
+    bool dsp::name()                                                                               \
+    {                                                                                              \
+        static constexpr BoardSet boards = __VA_ARGS__;                                            \
+        return boards.contains(SystemPrm_getDevBoardType());                                       \
+    }
+#define YES_IS_0(name, givenName, ...)                                                             \
+    ANSWER(name, __VA_ARGS__)                                                                      \
+    i32 givenName()                                                                                \
+    {                                                                                              \
+        return dsp::name() ? 0 : -1;                                                               \
+    }
+#define YES_IS_1(name, givenName, ...)                                                             \
+    ANSWER(name, __VA_ARGS__)                                                                      \
+    u32 givenName()                                                                                \
+    {                                                                                              \
+        return dsp::name();                                                                        \
+    }
 #define ANSWERS(type, name, otherwise, ...)                                                        \
     type name()                                                                                    \
     {                                                                                              \
         static constexpr Answer answers[] = {__VA_ARGS__};                                         \
         return lookUp(answers, otherwise);                                                         \
     }
-#define YES_IS_0(name, ...) ANSWERS(i32, name, -1, {0, __VA_ARGS__})
-#define YES_IS_1(name, ...) ANSWERS(u32, name, 0, {1, __VA_ARGS__})
 #define NUMBER(name, otherwise, ...) ANSWERS(u32, name, otherwise, __VA_ARGS__)
 
-YES_IS_0(BoardTypeParse_CpldIsSupport, BoardSet::allBut({0, 107}))
-YES_IS_0(BoardTypeParse_useFrameOut, {100, 119, 121, 122, 125, 129, 131})
-YES_IS_0(BoardTypeParse_AudioInIsSupport, BoardSet::allBut({103, 107, 119, 130}))
-YES_IS_0(BoardTypeParse_SensorPower,
+// --- The board -----------------------------------------------------------------------------------
+
+YES_IS_0(hasHardwareRecord, BoardTypeParse_CpldIsSupport, BoardSet::allBut({0, 107}))
+YES_IS_1(isLargerPlatform, BoardTypeParse_getPlatformType,
+         BoardSet::allBut({103, 104, 106, 118, 126, 128}))
+ANSWER(isDoorStation, {121, 122, 123, 124})
+YES_IS_1(hasOpenPlatform, SystemPrm_isDevSupportZorflow, {125})
+
+// --- Cameras -------------------------------------------------------------------------------------
+
+ANSWER(hasCameras, BoardSet::allBut({123, 127}))
+YES_IS_0(hasUsbCamera, SystemPrm_isDevSupportUsbCam, {40})
+YES_IS_0(hasHdr, BoardTypeParse_HDR, {0, 121, 122, 123, 127, 132})
+YES_IS_1(hasWdr, BoardTypeParse_WdrSupport, BoardSet::allBut({103, 104, 106, 118, 126, 128}))
+ANSWER(hasLevelsForWdr, {40, 100, 108, 119, 120, 121, 122, 125, 129, 130, 131})
+ANSWER(brightensWdr, BoardSet::allBut({122, 125}))
+ANSWER(hasWhiteLight, BoardSet::allBut({124}))
+ANSWER(measuresDepth, BoardSet::allBut({122}))
+YES_IS_1(mirrorsCapture, BoardTypeParse_ViMirror, {})
+YES_IS_0(scalesCapture, BoardTypeParse_Scale, {121, 122, 129, 131})
+YES_IS_0(switchesSensorPower, BoardTypeParse_SensorPower,
          {40, 100, 106, 108, 118, 119, 121, 122, 123, 124, 125, 126, 128, 129, 130, 131})
-YES_IS_0(BoardTypeParse_SensorReset,
+YES_IS_0(resetsSensors, BoardTypeParse_SensorReset,
          {40, 100, 108, 118, 119, 121, 122, 123, 124, 125, 126, 128, 129, 130, 131})
-YES_IS_0(BoardTypeParse_Scale, {121, 122, 129, 131})
-YES_IS_0(BoardTypeParse_HDR, {0, 121, 122, 123, 127, 132})
-YES_IS_0(BoardTypeParse_WlUseRefPath, {103, 104, 106, 118, 126, 128})
-YES_IS_0(BoardTypeParse_IrUseRefPath,
+ANSWER(resetsOneSensor, {121, 122, 124})
+
+// --- The cameras' pictures -----------------------------------------------------------------------
+
+YES_IS_0(usesLatestFrames, BoardTypeParse_useFrameOut, {100, 119, 121, 122, 125, 129, 131})
+ANSWER(sharesLatestFrames, {121, 122})
+ANSWER(cropsLatestFrames, {129, 131})
+YES_IS_0(visibleUsesReferencePath, BoardTypeParse_WlUseRefPath, {103, 104, 106, 118, 126, 128})
+YES_IS_0(infraredUsesReferencePath, BoardTypeParse_IrUseRefPath,
          {40, 100, 103, 104, 106, 108, 118, 119, 125, 126, 128, 129, 130, 131})
-YES_IS_0(BoardTypeParse_MdUsePhyPath,
+YES_IS_0(motionHasOwnPath, BoardTypeParse_MdUsePhyPath,
          {40, 100, 103, 104, 106, 107, 108, 118, 119, 121, 122, 125, 126, 128, 129, 130, 131})
-YES_IS_0(SystemPrm_isDevSupportUsbCam, {40})
+ANSWER(lendsUprightPictures, {100, 108, 119, 120, 130})
+YES_IS_1(fusesPictures, BoardTypeParse_EifIsSupport, {100, 108, 119, 125, 129, 130, 131})
+ANSWER(hasFastFusion, {100, 108})
+ANSWER(fusesForLivenessLibrary, {125})
+ANSWER(sharpensFusion, BoardSet::allBut({125, 126, 128}))
+ANSWER(seesCodesHigher, {108})
 
-YES_IS_0(BoardTypeParse_FaceLDModel_RK7, {40, 100, 106, 108, 119, 129, 131})
-YES_IS_0(BoardTypeParse_FaceLDModel_R73, {125})
-YES_IS_0(BoardTypeParse_FaceLDModel_R52, {103})
-YES_IS_0(BoardTypeParse_FaceLDModel_R81, {126, 128})
-YES_IS_0(BoardTypeParse_FaceLDModel_R96, {130})
-YES_IS_0(BoardTypeParse_FaceLDModel_R64, {})
-YES_IS_0(BoardTypeParse_FaceLDModel_W29, {})
-YES_IS_0(BoardTypeParse_FaceLDModel_W43, {})
+// --- Streams and snapshots -----------------------------------------------------------------------
 
-YES_IS_1(BoardTypeParse_AudioReferDataType, {108, 118, 121, 122, 125, 126, 127, 128, 129, 131, 132})
-YES_IS_1(BoardTypeParse_AudioInAdjustType, {40, 106})
-YES_IS_1(BoardTypeParse_TwoRes, dsp::EVERY_BOARD)
-YES_IS_1(BoardTypeParse_SrcResBm, BoardSet::allBut({103, 104, 106, 118, 124, 126, 128}))
-YES_IS_1(BoardTypeParse_FaceDetectOnly, {124})
-YES_IS_1(BoardTypeParse_checkMem,
-         BoardSet::allBut({103, 104, 106, 118, 121, 122, 123, 124, 126, 127, 128}))
-YES_IS_1(BoardTypeParse_checkFace,
-         {40, 100, 103, 104, 106, 107, 108, 118, 119, 125, 126, 128, 129, 130, 131})
-YES_IS_1(BoardTypeParse_CheckIdr, {40})
-YES_IS_1(BoardTypeParse_getPlatformType, BoardSet::allBut({103, 104, 106, 118, 126, 128}))
-YES_IS_1(BoardTypeParse_DevType,
-         {100, 103, 104, 106, 107, 108, 118, 119, 123, 124, 125, 126, 127, 128, 130})
-YES_IS_1(BoardTypeParse_aecRefLenLevel, {40, 100, 108, 125, 129, 131})
-YES_IS_1(BoardTypeParse_KwsSupport, {40, 100, 108, 125, 129, 131})
-YES_IS_1(BoardTypeParse_EifIsSupport, {100, 108, 119, 125, 129, 130, 131})
-YES_IS_1(BoardTypeParse_WdrSupport, BoardSet::allBut({103, 104, 106, 118, 126, 128}))
-YES_IS_1(BoardTypeParse_DvprSupport, {108})
-YES_IS_1(BoardTypeParse_DvprUseSecondPath, {108})
-YES_IS_1(BoardTypeParse_AmerSupport, {108})
-YES_IS_1(BoardTypeParse_NotSupportQoxLive, {125, 126, 128})
-YES_IS_1(BoardTypeParse_SupportBroadcast, {108, 129, 131})
-YES_IS_1(SystemPrm_isDevSupportZorflow, {125})
-YES_IS_1(BoardTypeParse_ViMirror, {})
-YES_IS_1(BoardTypeParse_FaceLDMode, {})
-YES_IS_1(BoardTypeParse_KwsThr, {})
-YES_IS_1(BoardTypeParse_LasrSupport, {})
+ANSWER(streamsVideo, BoardSet::allBut({123}))
+ANSWER(streamsOneFullHd, {104, 106, 118, 126, 128})
+ANSWER(hasSmallPictures, {123, 124})
+ANSWER(hasSmallStills, {124})
+ANSWER(encodesTurned, {100, 119, 120, 130})
+ANSWER(encodesTurnedIfMountedSo, {125})
+NUMBER(dsp::streamsWithSameText, 1, {3, {129}}, {2, {131}})
+ANSWER(reportsEachFullRing, {123, 124})
+ANSWER(recordsKeyFrameEvents, BoardSet::allBut({123, 124}))
 
+// --- Displays and playback -----------------------------------------------------------------------
+
+ANSWER(hasPanel, BoardSet::allBut({123, 124}))
+ANSWER(hasDisplayChannels, BoardSet::allBut({107}))
+ANSWER(hasOnlyFramebuffers, {127})
+NUMBER(BoardTypeParse_DispRotation, 0, {3, {0}}, {1, {40, 100, 106, 118, 125, 126, 128, 129}})
+NUMBER(BoardTypeParse_DispSleepTime, 1, {25, {40, 100, 108, 119, 125, 129, 130, 131}},
+       {16, {103, 104}})
+YES_IS_0(decodesVideo, SystemPrm_isSupportVideoDec, {108, 129, 131})
+YES_IS_0(deciphersStreams, SystemPrm_isSupportDecChiper, {107})
+YES_IS_0(playsProgramStreams, SystemPrm_isSupportPsDemux, {108, 124})
+YES_IS_0(playsFilms, SystemPrm_isSupportMp4Demux, {108})
+
+// --- Sound and speech ----------------------------------------------------------------------------
+
+YES_IS_0(hasAudioInput, BoardTypeParse_AudioInIsSupport, BoardSet::allBut({103, 107, 119, 130}))
+YES_IS_1(hasReferenceInput, BoardTypeParse_AudioReferDataType,
+         {108, 118, 121, 122, 125, 126, 127, 128, 129, 131, 132})
+YES_IS_1(hasLongEchoReference, BoardTypeParse_aecRefLenLevel, {40, 100, 108, 125, 129, 131})
+ANSWER(tunesTalkCanceller, {40})
+ANSWER(hasEqualiser, {130, 132})
+YES_IS_1(mixesSound, BoardTypeParse_AmerSupport, {108})
+YES_IS_1(hasBroadcast, BoardTypeParse_SupportBroadcast, {108, 129, 131})
+NUMBER(BoardTypeParse_AudioInAdjustType, 0, {1, {40, 106}})
 NUMBER(BoardTypeParse_AudioOutAdjustType, 0, {2, {125}},
        {1, {40, 106, 108, 118, 121, 122, 123, 124, 126, 127, 128, 129, 131}})
 NUMBER(BoardTypeParse_AudioInGain, 0, {1, {118, 128}}, {2, {40, 100}}, {3, {121}}, {4, {123, 124}},
        {5, {125}}, {6, {122, 131}}, {7, {126, 127}}, {8, {132}}, {9, {129}}, {10, {108}})
 NUMBER(BoardTypeParse_AudioOutGain, 0, {1, {40, 108}}, {2, {106}}, {3, {119}}, {4, {122}},
        {5, {123, 124}}, {6, {121}}, {7, {125}}, {8, {126, 127, 130}}, {9, {132}})
-NUMBER(BoardTypeParse_DispRotation, 0, {3, {0}}, {1, {40, 100, 106, 118, 125, 126, 128, 129}})
-NUMBER(BoardTypeParse_DispSleepTime, 1, {25, {40, 100, 108, 119, 125, 129, 130, 131}},
-       {16, {103, 104}})
 NUMBER(BoardTypeParse_MicType, 0, {2, {40, 108, 125, 132}}, {1, {106, 118, 122, 126, 127, 128}})
+NUMBER(dsp::ownMicrophoneSetting, 0, {13, {108}}, {3, {120, 125}})
+YES_IS_1(spotsKeywords, BoardTypeParse_KwsSupport, {40, 100, 108, 125, 129, 131})
+YES_IS_1(needsLouderKeywords, BoardTypeParse_KwsThr, {})
+ANSWER(hasOwnWakeWord, {129})
+YES_IS_1(hasSpeechEngine, BoardTypeParse_LasrSupport, {})
+YES_IS_1(knowsVoices, BoardTypeParse_DvprSupport, {108})
+YES_IS_1(hasRecordingGraph, BoardTypeParse_DvprUseSecondPath, {108})
+
+// --- Faces and codes -----------------------------------------------------------------------------
+
+ANSWER(hasFaceEngine, BoardSet::allBut({107}))
+YES_IS_1(onlyDetectsFaces, BoardTypeParse_FaceDetectOnly, {124})
+YES_IS_1(seeksFacesInTwoSizes, BoardTypeParse_TwoRes, dsp::EVERY_BOARD)
+YES_IS_1(recognisesInFullSize, BoardTypeParse_SrcResBm,
+         BoardSet::allBut({103, 104, 106, 118, 124, 126, 128}))
+YES_IS_1(hasOnlyLivenessLibrary, BoardTypeParse_NotSupportQoxLive, {125, 126, 128})
+YES_IS_1(reservesFaceMemory, BoardTypeParse_checkFace,
+         {40, 100, 103, 104, 106, 107, 108, 118, 119, 125, 126, 128, 129, 130, 131})
+ANSWER(hasSmallFaceMemory, {123, 124})
+YES_IS_1(engineUsesSecondChip, BoardTypeParse_checkMem,
+         BoardSet::allBut({103, 104, 106, 118, 121, 122, 123, 124, 126, 127, 128}))
+YES_IS_1(readsCodesByEngine, BoardTypeParse_CheckIdr, {40})
+
+// --- What only hosts ask -------------------------------------------------------------------------
+
+ANSWERS(i32, BoardTypeParse_FaceLDModel_RK7, -1, {0, {40, 100, 106, 108, 119, 129, 131}})
+ANSWERS(i32, BoardTypeParse_FaceLDModel_R73, -1, {0, {125}})
+ANSWERS(i32, BoardTypeParse_FaceLDModel_R52, -1, {0, {103}})
+ANSWERS(i32, BoardTypeParse_FaceLDModel_R81, -1, {0, {126, 128}})
+ANSWERS(i32, BoardTypeParse_FaceLDModel_R96, -1, {0, {130}})
+ANSWERS(i32, BoardTypeParse_FaceLDModel_R64, -1, {0, {}})
+ANSWERS(i32, BoardTypeParse_FaceLDModel_W29, -1, {0, {}})
+ANSWERS(i32, BoardTypeParse_FaceLDModel_W43, -1, {0, {}})
+ANSWERS(u32, BoardTypeParse_DevType, 0,
+        {1, {100, 103, 104, 106, 107, 108, 118, 119, 123, 124, 125, 126, 127, 128, 130}})
+ANSWERS(u32, BoardTypeParse_FaceLDMode, 0, {1, {}})
 
 // --- Capabilities that need more than the board type ---------------------------------------------
 
-i32 BoardTypeParse_IsSupport()
+bool dsp::isBoardKnown()
 {
     u32 boardType = SystemPrm_getDevBoardType();
     if (boardType != 0)
-        return 0;
+        return true;
     LOG_ERROR("BoardType:%d  is not supported !", boardType);
-    return -1;
+    return false;
 }
 
-i32 BoardTypeParse_useVencRoute()
+bool dsp::routesStreams()
 {
     static constexpr BoardSet boards = {100, 108, 119, 121, 122, 125, 129, 130, 131};
     u32 boardType = SystemPrm_getDevBoardType();
     if (boards.contains(boardType))
-        return 0;
+        return true;
     LOG_WARN("BoardType:%d  is not supported!", boardType);
-    return -1;
+    return false;
+}
+
+bool dsp::turnsCapture()
+{
+    static constexpr BoardSet boards = {108, 130};
+    return boards.contains(SystemPrm_getDevBoardType()) &&
+           (Cpld_getViRotate(0) == 1 || Cpld_getViRotate(0) == 3);
+}
+
+bool dsp::bindsCapture()
+{
+    return turnsCapture() || SystemPrm_getDevBoardType() == 0;
+}
+
+// The semi-digital door stations are older than the hardware record: no board reports these types.
+
+bool dsp::isSemiDigital35()
+{
+    const DSP_INIT_PARA *para = requireInitPara();
+    return para && para->boardType >= 10 && para->boardType <= 12;
+}
+
+i32 SystemPrm_isSemiDoorDev43()
+{
+    const DSP_INIT_PARA *para = dsp::requireInitPara();
+    return para && (para->boardType == 7 || para->boardType == 9 || para->boardType == 25) ? 0 : -1;
+}
+
+i32 BoardTypeParse_IsSupport()
+{
+    return dsp::isBoardKnown() ? 0 : -1;
+}
+
+i32 BoardTypeParse_useVencRoute()
+{
+    return dsp::routesStreams() ? 0 : -1;
 }
 
 u32 BoardTypeParse_IsBindVprc()
 {
-    static constexpr BoardSet ifTurned = {108, 130};
-    u32 boardType = SystemPrm_getDevBoardType();
-    if (ifTurned.contains(boardType))
-        return Cpld_getViRotate(0) == 1 || Cpld_getViRotate(0) == 3;
-    return boardType == 0;
+    return dsp::bindsCapture();
+}
+
+i32 SystemPrm_isSemiDoorDev35()
+{
+    return dsp::isSemiDigital35() ? 0 : -1;
+}
+
+i32 SystemPrm_isSupportVideoAd()
+{
+    return SystemPrm_isSupportMp4Demux();
 }
 
 namespace {

@@ -1,16 +1,115 @@
-// What the board can do, as a question for each capability. No module compares board types for
-// these itself. Every call reads the board type afresh; mind the three ways of answering.
+// What the board can do, as a question for each capability. No module compares board types itself.
+// Every call reads the board type afresh.
 #pragma once
 
 #include "dsp/types.h"
 
+namespace dsp {
+
+// --- The board -----------------------------------------------------------------------------------
+
+bool isBoardKnown(); // logs its no
+bool hasHardwareRecord();
+bool isLargerPlatform();
+bool isDoorStation();   // one camera and no display, whatever the hardware record says
+bool isSemiDigital35(); // a door station older than the hardware record
+bool hasOpenPlatform(); // lends pictures to its clients
+
+// --- Cameras -------------------------------------------------------------------------------------
+
+bool hasCameras();
+bool hasUsbCamera();
+bool hasHdr();
+bool hasWdr();
+bool hasLevelsForWdr(); // of the ISP, with two exposures for each picture
+bool brightensWdr();
+bool hasWhiteLight();
+bool measuresDepth();
+bool mirrorsCapture();
+bool scalesCapture(); // and so can show a window of the picture
+bool turnsCapture();  // pictures come upright from a sensor that is mounted sideways
+bool bindsCapture();  // to processing, which then delivers upright pictures
+bool switchesSensorPower();
+bool resetsSensors();
+bool resetsOneSensor();
+
+// --- The cameras' pictures -----------------------------------------------------------------------
+
+bool usesLatestFrames();   // consumers take the newest picture in place of an own channel
+bool sharesLatestFrames(); // one channel for each camera, else as many as there can be
+bool cropsLatestFrames();  // the window is cut from them, else from the camera's pictures
+bool visibleUsesReferencePath();
+bool infraredUsesReferencePath();
+bool motionHasOwnPath();
+bool lendsUprightPictures();
+bool fusesPictures(); // of both cameras
+bool hasFastFusion(); // pauses by itself
+bool fusesForLivenessLibrary();
+bool sharpensFusion();
+bool seesCodesHigher(); // people hold them above the middle
+
+// --- Streams and snapshots -----------------------------------------------------------------------
+
+bool routesStreams();    // of the visible camera; logs its no
+bool streamsVideo();     // else the first two streams only carry sound
+bool streamsOneFullHd(); // at a time
+bool hasSmallPictures();
+bool hasSmallStills(); // in the streams' place
+bool encodesTurned();
+bool encodesTurnedIfMountedSo();
+u32 streamsWithSameText(); // of the visible camera
+bool reportsEachFullRing();
+bool recordsKeyFrameEvents(); // elsewhere they would push all others out of the history
+
+// --- Displays and playback -----------------------------------------------------------------------
+
+bool hasPanel();
+bool hasDisplayChannels();
+bool hasOnlyFramebuffers();
+bool decodesVideo();
+bool deciphersStreams();
+bool playsProgramStreams();
+bool playsFilms();
+
+// --- Sound and speech ----------------------------------------------------------------------------
+
+bool hasAudioInput();
+bool hasReferenceInput(); // a line that brings what the speaker plays
+bool hasLongEchoReference();
+bool tunesTalkCanceller();
+bool hasEqualiser();
+bool mixesSound();
+bool hasBroadcast();
+u32 ownMicrophoneSetting(); // of the SoC; 0: the usual one of the microphone's type
+bool spotsKeywords();
+bool needsLouderKeywords();
+bool hasOwnWakeWord();
+bool hasSpeechEngine();
+bool knowsVoices();
+bool hasRecordingGraph(); // voiceprints of recordings are made in a graph of their own
+
+// --- Faces and codes -----------------------------------------------------------------------------
+
+bool hasFaceEngine();
+bool onlyDetectsFaces();
+bool seeksFacesInTwoSizes();
+bool recognisesInFullSize();
+bool hasOnlyLivenessLibrary(); // the engine does not judge it
+bool reservesFaceMemory();
+bool hasSmallFaceMemory();
+bool engineUsesSecondChip(); // of memory
+bool readsCodesByEngine();
+
+} // namespace dsp
+
+// The names that hosts know. The library asks only those that answer with a number.
 extern "C" {
 // --- 0 for yes, -1 for no ------------------------------------------------------------------------
 
-i32 BoardTypeParse_IsSupport(); // the board is known; logs when it is not
+i32 BoardTypeParse_IsSupport();
 i32 BoardTypeParse_CpldIsSupport();
 i32 BoardTypeParse_useFrameOut();
-i32 BoardTypeParse_useVencRoute(); // logs its no
+i32 BoardTypeParse_useVencRoute();
 i32 BoardTypeParse_AudioInIsSupport();
 i32 BoardTypeParse_SensorPower();
 i32 BoardTypeParse_SensorReset();
@@ -20,6 +119,13 @@ i32 BoardTypeParse_WlUseRefPath();
 i32 BoardTypeParse_IrUseRefPath();
 i32 BoardTypeParse_MdUsePhyPath();
 i32 SystemPrm_isDevSupportUsbCam();
+i32 SystemPrm_isSupportVideoDec();
+i32 SystemPrm_isSupportDecChiper();
+i32 SystemPrm_isSupportPsDemux();
+i32 SystemPrm_isSupportMp4Demux();
+i32 SystemPrm_isSupportVideoAd();
+i32 SystemPrm_isSemiDoorDev35();
+i32 SystemPrm_isSemiDoorDev43();
 
 // The pair of liveness models that the board uses.
 i32 BoardTypeParse_FaceLDModel_RK7();
@@ -35,14 +141,13 @@ i32 BoardTypeParse_FaceLDModel_W43();
 
 u32 BoardTypeParse_IsBindVprc();
 u32 BoardTypeParse_AudioReferDataType();
-u32 BoardTypeParse_AudioInAdjustType();
 u32 BoardTypeParse_TwoRes();
 u32 BoardTypeParse_SrcResBm();
 u32 BoardTypeParse_FaceDetectOnly();
 u32 BoardTypeParse_checkMem();
 u32 BoardTypeParse_checkFace();
 u32 BoardTypeParse_CheckIdr();
-u32 BoardTypeParse_getPlatformType(); // 0 is the smaller platform
+u32 BoardTypeParse_getPlatformType();
 u32 BoardTypeParse_DevType();
 u32 BoardTypeParse_aecRefLenLevel();
 u32 BoardTypeParse_KwsSupport();
@@ -61,6 +166,7 @@ u32 BoardTypeParse_LasrSupport();
 
 // --- Numbers -------------------------------------------------------------------------------------
 
+u32 BoardTypeParse_AudioInAdjustType();
 u32 BoardTypeParse_AudioOutAdjustType();
 u32 BoardTypeParse_AudioInGain();
 u32 BoardTypeParse_AudioOutGain();

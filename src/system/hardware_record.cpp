@@ -12,7 +12,6 @@
 
 #include "platform/log.h"
 #include "platform/status.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/device_settings.h"
 #include "system/init_para.h"
@@ -130,9 +129,6 @@ i32 Cpld_getType(CPLD_HW_INFO *record)
 
 i32 Cpld_dspInit()
 {
-    // These boards have one camera and no display, whatever the record says.
-    static constexpr dsp::BoardSet doorStations = {121, 122, 123, 124};
-
     CPLD_HW_INFO record;
     g_stDspStatus.ddrCount = 1;
     if (Cpld_getType(&record) != 0) {
@@ -147,14 +143,14 @@ i32 Cpld_dspInit()
     LOG_WARN("cpld info:: pcb:0x%x boardType: %d sensor_num: %d rotation:%d cam_lens:%d ddrnum:%d",
              record.pcbNumber, para.boardType, record.sensorCount, record.sensors[0].rotation,
              record.sensors[0].lensType, record.memoryChips);
-    if (BoardTypeParse_CpldIsSupport() != 0)
+    if (!dsp::hasHardwareRecord())
         return 0;
 
     fillSensors(record, para);
-    if (doorStations.contains(para.boardType)) {
+    if (dsp::isDoorStation()) {
         para.encChnCnt = para.uiViChn = 1;
     } else {
-        if (SystemPrm_isDevSupportUsbCam() == 0)
+        if (dsp::hasUsbCamera())
             para.encChnCnt = para.uiViChn = 3;
         fillDisplays(record, para);
     }

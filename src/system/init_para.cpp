@@ -6,7 +6,6 @@
 
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/callback.h"
 #include "system/stream_pools.h"
 
@@ -35,11 +34,6 @@ void resetLibraryWords(DSP_INIT_PARA &para)
     para.talkBackAudType = 1;
     std::ranges::fill(para.reserved272560, 0);
     para.reserved272560[0] = 8000;
-}
-
-i32 boardIsIn(dsp::BoardSet boards)
-{
-    return boards.contains(SystemPrm_getDevBoardType()) ? 0 : -1;
 }
 
 } // namespace
@@ -125,47 +119,4 @@ void SystemPrm_helpInfo()
 {
     SAL_logPrint(LOG_LEVEL_ERROR, LOG_TABLE_COLOUR,
                  "dspinfo sysPrm:log type flag :    flag(0/1) \n");
-}
-
-i32 SystemPrm_isSupportVideoDec()
-{
-    return boardIsIn({108, 129, 131});
-}
-
-i32 SystemPrm_isSupportDecChiper()
-{
-    return boardIsIn({107});
-}
-
-i32 SystemPrm_isSupportPsDemux()
-{
-    return boardIsIn({108, 124});
-}
-
-i32 SystemPrm_isSupportMp4Demux()
-{
-    return boardIsIn({108});
-}
-
-i32 SystemPrm_isSupportVideoAd()
-{
-    return SystemPrm_isSupportMp4Demux();
-}
-
-// The semi-digital door stations are older than the hardware record: no board reports these types.
-
-i32 SystemPrm_isSemiDoorDev35()
-{
-    if (!dsp::requireInitPara())
-        return -1;
-    u32 board = g_pDspInitPara->boardType;
-    return board >= 10 && board <= 12 ? 0 : -1;
-}
-
-i32 SystemPrm_isSemiDoorDev43()
-{
-    if (!dsp::requireInitPara())
-        return -1;
-    u32 board = g_pDspInitPara->boardType;
-    return board == 7 || board == 9 || board == 25 ? 0 : -1;
 }

@@ -12,15 +12,6 @@ i32 SystemPrm_getNoSignalInfo(NO_SIGNAL_INFO *info);
 i32 SystemPrm_getSysVideoFormat(); // 0 when every camera is PAL, else -1
 u32 SystemPrm_getStreamType();
 void SystemPrm_helpInfo();
-
-// 0 for yes, -1 for no.
-i32 SystemPrm_isSupportVideoDec();
-i32 SystemPrm_isSupportDecChiper();
-i32 SystemPrm_isSupportPsDemux();
-i32 SystemPrm_isSupportMp4Demux();
-i32 SystemPrm_isSupportVideoAd();
-i32 SystemPrm_isSemiDoorDev35();
-i32 SystemPrm_isSemiDoorDev43();
 }
 
 namespace dsp {

@@ -52,9 +52,9 @@ std::atomic<u64> mAllocTotal = 0;
 u32 faceAreaReserve(bool isSecondDdr)
 {
     u32 reserve = 0;
-    if (BoardTypeParse_checkFace() == 1)
+    if (dsp::reservesFaceMemory())
         reserve = isSecondDdr ? faceReserveSecondDdr : faceReserve;
-    if (BoardTypeParse_CheckIdr() == 1)
+    if (dsp::readsCodesByEngine())
         reserve += codeReserve;
     return reserve;
 }
@@ -137,7 +137,7 @@ i32 MemPoolSystemMallocCallback(void *, const SOC_MEMORY_TABLE *table, SOC_MEMOR
     }
     u32 phyAddr = 0;
     void *virAddr = nullptr;
-    u32 ddr = BoardTypeParse_checkMem() ? 1 : 0;
+    u32 ddr = dsp::engineUsesSecondChip() ? 1 : 0;
     if (table->size > UINT32_MAX ||
         hd_common_mem_alloc("engbuf", &phyAddr, &virAddr, table->size, ddr) != 0) {
         printf("hd_common_mem_alloc failed!");

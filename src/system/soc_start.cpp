@@ -51,7 +51,7 @@ static_assert(captureSize(1920, 1080) == 2463136);
 /** Pools for the pictures of the cameras; the largest go to the second memory chip if there is. */
 void planCameras(PoolPlan &plan, u32 boardType, u32 largeDdr)
 {
-    plan.add(0, captureSize(1920, 1080), BoardTypeParse_HDR() != 0 ? 2 : 4);
+    plan.add(0, captureSize(1920, 1080), dsp::hasHdr() ? 4 : 2);
     if (boardType == 124) { // detects faces and does little else
         plan.add(largeDdr, pictureSize(1920, 1080), 5);
         plan.add(0, pictureSize(480, 272), 10);
@@ -62,7 +62,7 @@ void planCameras(PoolPlan &plan, u32 boardType, u32 largeDdr)
     }
     plan.add(0, captureSize(1920, 1080), 2);
     plan.add(largeDdr, pictureSize(1920, 1080), 18);
-    u32 fusionBlocks = BoardTypeParse_EifIsSupport() ? 16 : 0;
+    u32 fusionBlocks = dsp::fusesPictures() ? 16 : 0;
     plan.add(0, pictureSize(1280, 720), (boardType == 103 ? 4 : 10) + fusionBlocks);
     if (boardType == 119 || boardType == 130)
         plan.add(1, pictureSize(2400, 1350), 2);

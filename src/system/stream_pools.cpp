@@ -4,7 +4,6 @@
 
 #include "encode/venc_usb.h"
 #include "platform/log.h"
-#include "system/board_set.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -85,8 +84,7 @@ std::optional<dsp::StreamPools> dsp::findStreamPools(u32 chan, u32 stream)
 {
     DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
     SAL_MUTEX *lock = poolLocks[chan][stream];
-    bool isUsbCamera =
-        SystemPrm_isDevSupportUsbCam() == 0 && chan == VENC_USB_DEV && stream == MAIN_STREAM_CHN;
+    bool isUsbCamera = dsp::hasUsbCamera() && chan == VENC_USB_DEV && stream == MAIN_STREAM_CHN;
     if (!isUsbCamera)
         return StreamPools{&para.netPool[stream][chan], &para.recPool[stream][chan], lock};
     if (USB_ENC_POOL_PARA *usb = Venc_GetUsbInitPara())
@@ -173,9 +171,8 @@ i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request)
     u32 reader = (dsp::observe(pool.rOffset) + pool.TotalLen) % pool.TotalLen;
     u32 spare = (reader + pool.TotalLen - 1 - pool.wOffset) % pool.TotalLen;
     if (spare < u64(request->length) + recHeadroom) {
-        static constexpr dsp::BoardSet boardsThatReportEach = {123, 124};
         static std::atomic<bool> isReported;
-        if (boardsThatReportEach.contains(para->boardType))
+        if (dsp::reportsEachFullRing())
             LOG_DEBUG("Get stream too slow, Buf Space is "
                       "FULL,pstStreamInfo->uiSize:0x%x spareLen:0x%x!!",
                       request->length, spare);

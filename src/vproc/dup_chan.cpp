@@ -71,7 +71,7 @@ u32 DUP_getIdleOutChn(DUP_MOD_PRM &mod, u32 pathType)
 {
     dsp::MutexGuard guard(mod.lock);
     auto isUsed = [&](u32 ch) { return mod.outChn[ch].users > 0; };
-    bool feedsRearObject = mod.pstCaptHandle && BoardTypeParse_IsBindVprc();
+    bool feedsRearObject = mod.pstCaptHandle && dsp::bindsCapture();
     u32 ch = firstChannel(mod, pathType);
     if (pathType == DUP_CHN_MD_PATH) {
         if (isUsed(ch))

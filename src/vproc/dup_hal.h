@@ -80,7 +80,7 @@ namespace dsp {
 /** Two on boards where a second object behind the camera's own turns the pictures upright. */
 inline u32 objectsPerCamera()
 {
-    return BoardTypeParse_IsBindVprc() ? 2 : 1;
+    return dsp::bindsCapture() ? 2 : 1;
 }
 
 /** The number that status tables show for an out channel. */

@@ -314,7 +314,7 @@ i32 Dup_halStopChn(DUP_HAL_MODULE *hal, u32 ch)
     if (!isUsable(hal, hal ? hal->prm : nullptr, "!!!"))
         return -1;
     DUP_HAL_CHN &chn = hal->prm->chn[ch];
-    if (ch == 0 && BoardTypeParse_IsBindVprc() != 1) {
+    if (ch == 0 && !dsp::bindsCapture()) {
         LOG_WARN("chn %d  vprocpath 0x%x cant stop  ", ch, chn.path);
         return 0;
     }

@@ -10,7 +10,6 @@
 #include "platform/file.h"
 #include "platform/log.h"
 #include "platform/thread.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
@@ -31,10 +30,6 @@ constexpr u32 longSide = 1920;
 constexpr u32 shortSide = 1080;
 constexpr u32 smallestCrop = 256;
 
-constexpr dsp::BoardSet oneChannelPerCamera = {121, 122};
-/** Boards that cut the window out of channel 0's picture; the others out of the camera's. */
-constexpr dsp::BoardSet cropsOwnChannel = {129, 131};
-
 i32 FrameOut_drvGetDupOutChn(FRAME_OUT_CHAN_INFO &chan)
 {
     CPLD_HW_INFO hardware;
@@ -47,7 +42,7 @@ i32 FrameOut_drvGetDupOutChn(FRAME_OUT_CHAN_INFO &chan)
         LOG_ERROR("Frame Out Create Chn Failed !!!");
         return -1;
     }
-    const u32 rotation = BoardTypeParse_IsBindVprc() ? 0 : hardware.sensors[0].rotation;
+    const u32 rotation = dsp::bindsCapture() ? 0 : hardware.sensors[0].rotation;
     chan.rotation = rotation & 1 ? rotation : 0;
     DUP_OUT_RES size = {longSide, shortSide};
     if (chan.rotation)
@@ -85,7 +80,7 @@ void crop(const FRAME_OUT_CHAN_INFO &chan, const CAPT_CROP_SCALE &window)
                                                   {shortSide, longSide}, 4 - chan.rotation);
         attr = {window.mode, captured.left, captured.top, height, width, 1};
     }
-    bool isOwn = cropsOwnChannel.contains(SystemPrm_getDevBoardType());
+    bool isOwn = dsp::cropsLatestFrames();
     DUP_CMD_PRM set = {isOwn ? DUP_CMD_SET_OUTEXCHN_CROP : DUP_CMD_SET_PHYINCHN_CROP, &attr};
     if (DUP_askChanSetParam(chan.dupHandle, &set) != 0)
         LOG_ERROR("DUP_askChanSetParam, cmd  DUP_CMD_SET_OUTCHN_CROP ERROR !!!");
@@ -145,7 +140,7 @@ void *FrameOut_drvProcDataThrMain(void *argument)
     ENTER_THREAD("FrameOut_drvProcDataThrMain");
     SAL_msleep(startPause);
 
-    bool followsWindow = BoardTypeParse_Scale() == 0 && chan.chan == 0;
+    bool followsWindow = dsp::scalesCapture() && chan.chan == 0;
     CAPT_CROP_SCALE windows[2], lastWindow = {};
     dsp::FrameRate rate;
     for (;;) {
@@ -195,12 +190,12 @@ bool isUsable(u32 chn, const LATEST_FRAME_REF *ref)
 
 i32 FrameOut_drvInit()
 {
-    if (BoardTypeParse_useFrameOut() != 0) {
+    if (!dsp::usesLatestFrames()) {
         LOG_WARN("Not Used FrameOut !!!");
         return 0;
     }
     u32 count = FRAME_OUT_MAX_CHN;
-    if (oneChannelPerCamera.contains(SystemPrm_getDevBoardType()))
+    if (dsp::sharesLatestFrames())
         count = std::min(SystemPrm_getDspInitPara()->uiViChn, FRAME_OUT_MAX_CHN);
     for (u32 i = 0; i < count; i++) {
         gstFrameOutDrvInfo.stDrvChanInfo[i].chan = i;

@@ -11,7 +11,7 @@
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "system/board_set.h"
+#include "system/capabilities.h"
 #include "system/hardware_record.h"
 #include "system/init_para.h"
 
@@ -20,8 +20,6 @@ LOG_SOURCE("DSP", "zorflow_drv");
 ZORFLOW_DRV_INFO gstZorflowDrvInfo;
 
 namespace {
-
-constexpr dsp::BoardSet lendsUpright = {100, 108, 119, 120, 130};
 
 bool isLogged(ZORFLOW_LOG type)
 {
@@ -135,7 +133,7 @@ i32 openDevice(ZORFLOW_DEV_INFO &dev, u32 d, u32 cliId)
         dev.width = source.width;
         dev.height = source.height;
         dev.rotation = source.rotation;
-        if (lendsUpright.contains(SystemPrm_getDevBoardType())) {
+        if (dsp::lendsUprightPictures()) {
             dev.width = 1080;
             dev.height = 1920;
             dev.rotation = 1;

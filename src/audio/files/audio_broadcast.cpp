@@ -121,7 +121,7 @@ bool isAccepted(u32 chan, const AUDIO_BROADCAST_PRM *prm)
         LOG_ERROR("chan is over %d or pBuf is Null", chan);
         return false;
     }
-    if (!BoardTypeParse_SupportBroadcast()) {
+    if (!dsp::hasBroadcast()) {
         LOG_ERROR("Chan(%d), device not support broadcast !!!", chan);
         return false;
     }

@@ -3,7 +3,6 @@
 #include "audio/signal/closed_library.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 
 LOG_SOURCE("DSP", "audio_aec");
 
@@ -38,11 +37,10 @@ ZOR_AUDIO_PARAMETERS parametersOf(u32 slot)
             .frameSamples = frameSamples(slot)};
 }
 
-/** Board 40 tunes the canceller of its talk. */
 i32 tuneTalk(u32 slot)
 {
     constexpr i32 words[] = {1, 20, 0, 0, 60, 65};
-    if (!isTalkRate(slot) || SystemPrm_getDevBoardType() != 40)
+    if (!isTalkRate(slot) || !dsp::tunesTalkCanceller())
         return ZOR_AUDIO_OK;
     return ZOR_AECSP_SetConfig(slots[slot].aec.handle, ZOR_AECSP_SIX_WORDS, words,
                                std::size(words));
@@ -51,7 +49,7 @@ i32 tuneTalk(u32 slot)
 i32 createAec(u32 slot)
 {
     dsp::LibraryInstance &aec = slots[slot].aec;
-    i32 referenceLength = BoardTypeParse_aecRefLenLevel() != 0 && !isTalkRate(slot);
+    i32 referenceLength = dsp::hasLongEchoReference() && !isTalkRate(slot);
     dsp::LibraryResult result =
         dsp::openStage(echoCancellation, aec, "AudAec", parametersOf(slot),
                        {{1, 1}, {2, 1}, {3, 0}, {4, 1}, {7, referenceLength}});

@@ -9,9 +9,7 @@
 #include "platform/media_memory.h"
 #include "platform/refused.h"
 #include "soc/audio.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 #include "system/resource.h"
 
 LOG_SOURCE("DSP", "audio_hal");
@@ -110,12 +108,8 @@ bool configureDevice()
 /** The SoC's own setting for the board's microphone. */
 u32 microphoneSetting()
 {
-    static constexpr dsp::BoardSet setting3 = {120, 125};
-    u32 boardType = SystemPrm_getDevBoardType();
-    if (boardType == 108)
-        return 13;
-    if (setting3.contains(boardType))
-        return 3;
+    if (u32 own = dsp::ownMicrophoneSetting())
+        return own;
     u32 micType = BoardTypeParse_MicType();
     return micType == 2 ? 15 : micType == 1 ? 0 : 5;
 }

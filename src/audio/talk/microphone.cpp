@@ -62,7 +62,7 @@ bool dsp::Microphone::cleanWide(const Block &sound, const Block &echo, bool isFo
     Block unused;
     i16 *talkOut = isForTalk ? aecTalkBuf.end() : unused;
     i16 *speechOut = isForSpeech ? aecAsrBuf_.end() : unused;
-    if (talkRate_ == AUDIO_DEVICE_RATE || BoardTypeParse_aecRefLenLevel() == 1) {
+    if (talkRate_ == AUDIO_DEVICE_RATE || dsp::hasLongEchoReference()) {
         const u32 stage = isForSpeech ? speechStage : wideStage + isLineInActive;
         if (Audio_drvAecProcess(stage, sound, echo, talkOut, speechOut, AUDIO_CAPT_PAIRS) != 0) {
             LOG_ERROR("<chan: %d> Audio_drvAecProcess failed!", chan);

@@ -181,7 +181,7 @@ bool findRoad(const DISP_CHN &chn, DISP_DEV &dev, u32 faceRotation, Road &road)
     if (!dsp::readSource(source))
         return false;
     const CAPT_RECT_SIZE delivered = dsp::deliveredSize(source);
-    const u32 turns = BoardTypeParse_IsBindVprc() == 1 ? 0 : faceRotation;
+    const u32 turns = dsp::bindsCapture() ? 0 : faceRotation;
     road = {.upright = Size{delivered.width, delivered.height}.turned(turns),
             .crop = chn.crop,
             .plane = Size{dev.width, dev.height}.turned(chn.rotate),

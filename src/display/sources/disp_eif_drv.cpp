@@ -8,8 +8,7 @@
 #include "platform/clock.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
-#include "system/board_set.h"
-#include "system/init_para.h"
+#include "system/capabilities.h"
 #include "vproc/eif_drv.h"
 
 LOG_SOURCE("DSP_DISP", "disp_eif_drv");
@@ -17,8 +16,6 @@ LOG_SOURCE("DSP_DISP", "disp_eif_drv");
 DISP_EIF_INFO gDispEifInfo;
 
 namespace {
-
-constexpr dsp::BoardSet boardsWithFastFusion = {100, 108}; // their channels pause by themselves
 
 /** Of devices and their channels: fusion gives a picture once to each consumer. */
 constexpr u32 consumers[DISP_DRV_MAX_DEV_NUM][DISP_CHN_NUM_MAX] = {{1, 3}, {2, 5}};
@@ -96,7 +93,7 @@ i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame)
     const u32 consumer = consumers[chn->voDev][chn->uiChan];
     LATEST_FRAME_REF fused = {};
     if (Eif_drvGetFrame(consumer, &fused) != 0 || !fused.frame) {
-        if (!boardsWithFastFusion.contains(SystemPrm_getDevBoardType()))
+        if (!dsp::hasFastFusion())
             SAL_msleep(20);
         return -1;
     }

@@ -93,7 +93,7 @@ u32 dsp::snapshotTurn(u32 dev)
     if (dev >= JPEG_DEV_FACE || !readSource(source))
         return 0;
     // The newest pictures of a camera that lies on its side are upright already.
-    bool isUpright = BoardTypeParse_useFrameOut() == 0 && isTurnedUpright(source);
+    bool isUpright = dsp::usesLatestFrames() && isTurnedUpright(source);
     return isUpright ? 0 : turnsToUpright(source);
 }
 

@@ -126,7 +126,7 @@ u32 takePicture(JPEG_DEV_INFO &device)
 {
     u64 begin = hd_gettime_us();
     std::optional<dsp::SharedPicture> next;
-    if (BoardTypeParse_useFrameOut() != 0)
+    if (!dsp::usesLatestFrames())
         next.emplace(device.dev, device.since); // it waits, and commands need the lock
     std::unique_lock guard(device.lock);
     if (!device.isWanted)
@@ -204,7 +204,7 @@ i32 Jpeg_drvStart(u32 dev)
         LOG_ERROR("Jpeg_drvCreate err !!!");
         return -1;
     }
-    if (BoardTypeParse_useFrameOut() != 0 && dsp::openSharedChannel(dev, SYSTEM_MOD_ID_JPEG) != 0)
+    if (!dsp::usesLatestFrames() && dsp::openSharedChannel(dev, SYSTEM_MOD_ID_JPEG) != 0)
         return -1;
     bool wasWanted = device->isWanted;
     setWanted(*device, true);

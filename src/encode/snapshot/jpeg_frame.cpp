@@ -7,9 +7,7 @@
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 #include "vproc/eif_drv.h"
 #include "vproc/frameout_drv.h"
 
@@ -17,7 +15,6 @@ LOG_SOURCE("DSP_FRAME_OUT", "jpeg_drv");
 
 namespace {
 
-constexpr dsp::BoardSet smallBoards = {123, 124}; // all of a snapshot is 432 x 768 at most
 constexpr u32 fusionConsumer = 4;
 
 i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
@@ -40,7 +37,7 @@ i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
 i32 scaleLatest(const JPEG_DEV_INFO &device)
 {
     // Fusion replaces the visible camera's pictures.
-    bool isFused = device.dev == 0 && BoardTypeParse_EifIsSupport() && gDispEifInfo.started;
+    bool isFused = device.dev == 0 && dsp::fusesPictures() && gDispEifInfo.started;
     LATEST_FRAME_REF ref;
     i32 result =
         isFused ? Eif_drvGetFrame(fusionConsumer, &ref) : FrameOut_drvGetFrame(device.dev, &ref);
@@ -61,7 +58,7 @@ i32 scaleLatest(const JPEG_DEV_INFO &device)
 
 JPEG_SIZE dsp::largestSnapshot()
 {
-    if (smallBoards.contains(SystemPrm_getDevBoardType()))
+    if (dsp::hasSmallPictures())
         return {432, 768};
     CAPT_RECT_SIZE camera;
     Capt_drvGetMaxRectInfo(&camera);

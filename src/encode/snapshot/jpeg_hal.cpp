@@ -10,8 +10,7 @@
 #include "capture/capt_geometry.h"
 #include "platform/log.h"
 #include "soc/video_encoder.h"
-#include "system/board_set.h"
-#include "system/init_para.h"
+#include "system/capabilities.h"
 #include "system/resource.h"
 
 LOG_SOURCE("DSP", "venc_hal");
@@ -49,14 +48,13 @@ JPEG_HAL_CHN *findChannel(u32 chan, const char *refusal = tooManyVenc)
 
 SOC_ENCODER_CONFIG pathConfig()
 {
-    constexpr dsp::BoardSet smallPictures = {123, 124};
     CAPT_RECT_SIZE largest;
     Capt_drvGetMaxRectInfo(&largest);
     SOC_ENCODER_CONFIG config = {};
     config.codec = SOC_CODEC_JPEG;
     config.maxWidth = largest.width;
     config.maxHeight = largest.height;
-    config.maxBitRate = smallPictures.contains(SystemPrm_getDevBoardType()) ? 0x200000 : 0x400000;
+    config.maxBitRate = dsp::hasSmallPictures() ? 0x200000 : 0x400000;
     config.bufferMs = 4000;
     config.word28 = 1;
     return config;

@@ -39,8 +39,8 @@ constexpr DUP_CROP_ATTR boundLandscapeCut = {cropOn, 672, 28, 576, 1024, 0};
 
 bool needsBoundCut(const VENC_CHN &chn, const VENC_CHN_PRM &size, const VIDEO_MATRIX_INFO &source)
 {
-    return BoardTypeParse_IsBindVprc() != 1 && dsp::isTurnedUpright(source) &&
-           size.width > size.height && chn.DataRecvMode != VENC_MODE_INSERT_YUV;
+    return !dsp::bindsCapture() && dsp::isTurnedUpright(source) && size.width > size.height &&
+           chn.DataRecvMode != VENC_MODE_INSERT_YUV;
 }
 
 /** The cut for a stream of this size, or nullptr. */
@@ -194,7 +194,7 @@ bool dsp::findView(const VENC_CHN &chn, VENC_VIEW &view)
     const VENC_CHN_PRM &size = chn.prm;
     if (chn.DataRecvMode != VENC_MODE_ROUTE) {
         view = {source.captWidth, source.captHeight, {}, 0};
-        if (BoardTypeParse_IsBindVprc() == 1)
+        if (dsp::bindsCapture())
             view = {source.width, source.height, {}, 0};
         view.part = {0, 0, 0, view.width, view.height};
         if (needsBoundCut(chn, size, source))

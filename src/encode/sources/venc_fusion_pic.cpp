@@ -43,7 +43,7 @@ i32 openInput(VENC_CHN &chn)
         LOG_INFO("Dup Ask Created Chn, DataRecvMode DUP_OPS_FLAG_QUE !!!");
     }
     DUP_OUT_ATTR attr = {.width = source.width, .height = source.height, .fpsDst = 1, .fpsSrc = 1};
-    if (BoardTypeParse_IsBindVprc() != 1) // else they have been turned already
+    if (!dsp::bindsCapture()) // else they have been turned already
         attr.dir = source.rotation;
     DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &attr};
     if (DUP_askChanSetParam(chn.fusionInput, &set) != 0) {

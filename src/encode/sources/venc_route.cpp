@@ -82,7 +82,7 @@ void *Venc_drvSendDataThrMain(void *arg)
     LOG_WARN("Venc Drv Send Data Thr Created.");
     ENTER_THREAD("Venc_drvSendDataThrMain");
 
-    bool hasLatestFrames = BoardTypeParse_useFrameOut() == 0;
+    bool hasLatestFrames = dsp::usesLatestFrames();
     u32 lastSent = noFrameYet;
     dsp::FrameRate rate;
     while (route.thread.turn(route.mask ? pollMs : SAL_WAIT_FOREVER)) {

@@ -33,7 +33,7 @@ i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height)
     }
 
     SOC_PROCESSING_CONFIG config = {};
-    config.pipe = BoardTypeParse_IsBindVprc() == 1 ? pipeBoundCapture : pipeScaling;
+    config.pipe = dsp::bindsCapture() ? pipeBoundCapture : pipeScaling;
     config.ispIndex = noIsp;
     config.input.width = dsp::alignUp(width * 5 / 4, 16);
     config.input.height = dsp::alignUp(height * 5 / 4, 16);

@@ -25,12 +25,12 @@ DUP_CHAN_HANDLE *&dupHandleOf(VENC_CHN &chn)
 u32 boundPathType(const VENC_CHN &chn, const VIDEO_MATRIX_INFO &source)
 {
     const VENC_CHN_PRM &size = chn.prm;
-    if (BoardTypeParse_WlUseRefPath() == 0 && chn.DevChan == 0 && size.width == 1920 &&
+    if (dsp::visibleUsesReferencePath() && chn.DevChan == 0 && size.width == 1920 &&
         size.height == 1080)
         return DUP_CHN_3DNR_PATH;
     if (dsp::isTurnedUpright(source) && size.width == 1280 && size.height == 720)
         return DUP_CHN_EXTENDED_PATH;
-    if (SystemPrm_isDevSupportUsbCam() == 0 && chn.DevChan == VENC_USB_DEV)
+    if (dsp::hasUsbCamera() && chn.DevChan == VENC_USB_DEV)
         return DUP_CHN_EXTENDED_PATH;
     return DUP_CHN_PHYSICAL_PATH;
 }
@@ -75,7 +75,7 @@ i32 openCopied(VENC_CHN &chn)
 
 u32 dsp::liveDataMode(VENC_CHN &chn)
 {
-    if (chn.DevChan == 0 && BoardTypeParse_useVencRoute() == 0)
+    if (chn.DevChan == 0 && dsp::routesStreams())
         return VENC_MODE_ROUTE;
     return Venc_drvIsNeedCropFromSrc(&chn) == 0 ? VENC_MODE_COPY : VENC_MODE_BIND;
 }
@@ -96,8 +96,7 @@ i32 Venc_drvGetDataSource(VENC_CHN *chn)
     LOG_INFO("Venc Dev %d Chn %d Data Src %d !!!", chn->DevChan, chn->SubChan, mode);
     switch (mode) {
     case VENC_MODE_ROUTE:
-        if (BoardTypeParse_useFrameOut() != 0 &&
-            Venc_drvSwitchQueStatus(chn, &routeOf(*chn)) != 0) {
+        if (!dsp::usesLatestFrames() && Venc_drvSwitchQueStatus(chn, &routeOf(*chn)) != 0) {
             LOG_ERROR("Venc_drvSwitchBindStatus err !!!");
             return -1;
         }
@@ -226,9 +225,9 @@ i32 Venc_drvSwitchQueStatus(VENC_CHN *chn, VENC_ROUTE *route)
         dupHandleOf(*chn) = route->dupHandle;
         return 0;
     }
-    u32 pathType = BoardTypeParse_IsBindVprc() == 1 ? DUP_CHN_3DNR_PATH
-                   : dsp::isTurnedUpright(source)   ? DUP_CHN_EXTENDED_PATH
-                                                    : DUP_CHN_PHYSICAL_PATH;
+    u32 pathType = dsp::bindsCapture()            ? DUP_CHN_3DNR_PATH
+                   : dsp::isTurnedUpright(source) ? DUP_CHN_EXTENDED_PATH
+                                                  : DUP_CHN_PHYSICAL_PATH;
     if (openPulled(*chn, DUP_OPS_FLAG_QUE, pathType, source) != 0)
         return -1;
     route->dupHandle = dupHandleOf(*chn);

@@ -237,7 +237,7 @@ i32 Osd_drvStart(u32 osdChan)
         LOG_ERROR("chan:%d has no font", osdChan);
         return -1;
     }
-    bool needsChannel = osdChan < OSD_FIRST_SNAPSHOT && BoardTypeParse_useFrameOut() != 0;
+    bool needsChannel = osdChan < OSD_FIRST_SNAPSHOT && !dsp::usesLatestFrames();
     if (needsChannel && dsp::openSharedChannel(0, SYSTEM_MOD_ID_OSD) != 0)
         return -1;
     osdCtrl.startedMask |= 1 << osdChan;

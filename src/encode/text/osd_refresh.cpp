@@ -220,7 +220,7 @@ void *TskVideoOsdRefresh(void *)
     while (osdCtrl.thread.turn(osdCtrl.startedMask ? refreshMs : SAL_WAIT_FOREVER)) {
         if (!isShown(0) && !isShown(1) && !isShown(2))
             continue;
-        if (BoardTypeParse_useFrameOut() == 0)
+        if (dsp::usesLatestFrames())
             refreshWithLatest();
         else
             refreshWithNext();

@@ -50,7 +50,7 @@ i32 DfrHal_statusInfo()
     LOG_TABLE("\n----------------------------- DfrHal Param ------------------------------\n");
     LOG_TABLE("Memory Info : Engine malloc(%u MB), Eng physicsMem(%u MB),Eng physicsMem(%u MB), "
               "Total PhyMem(%u MB, ddrId %u) \n",
-              engineHeapMB, BoardTypeParse_checkMem() ? engineLargeMediaMB : engineMediaMB, 0, 0,
+              engineHeapMB, dsp::engineUsesSecondChip() ? engineLargeMediaMB : engineMediaMB, 0, 0,
               0);
     LOG_TABLE("Status Info : faceHdl(%u), cevaMemInit(%u), cevaOpen(%u), nPoolEnable(%u), "
               "lastPoolLen(%u)\n",

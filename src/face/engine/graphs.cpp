@@ -188,7 +188,7 @@ i32 DfrHal_InitEngAndPhyMem()
         LOG_ERROR("sts %x", status);
         return -1;
     }
-    const u32 count = BoardTypeParse_FaceDetectOnly() ? 1 : faceGraphNum;
+    const u32 count = dsp::onlyDetectsFaces() ? 1 : faceGraphNum;
     if (createGraphs(DFR_PROC_LIVE, count, QRN_MODEL_FACE,
                      dsp::faceModelConfig(engine.width, engine.height), "DfrEng") != 0)
         return -1;
@@ -198,7 +198,7 @@ i32 DfrHal_InitEngAndPhyMem()
 
 i32 DfrHal_CreateIdrHandle()
 {
-    if (!BoardTypeParse_CheckIdr())
+    if (!dsp::readsCodesByEngine())
         return 0;
     std::lock_guard guard(engine.lock);
     if (engine.graphs[DFR_PROC_CODE].handle != 0)

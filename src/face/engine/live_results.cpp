@@ -170,7 +170,7 @@ private:
     const u32 other_;
     const Faces faces_; // of the primary camera
     // The engine counts pixels of smaller pictures on some boards.
-    const float eyeFactor_ = BoardTypeParse_SrcResBm() ? 1 : 2.5F;
+    const float eyeFactor_ = dsp::recognisesInFullSize() ? 1 : 2.5F;
 };
 
 SOC_FACE_QUALITY Selection::qualityOf(u32 camera, u32 face) const

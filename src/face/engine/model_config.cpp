@@ -3,9 +3,7 @@
 #include "face/dfr_hal.h"
 #include "face/library/face_pool.h"
 #include "platform/text.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 
 #define MODEL_FOLDER "/home/zor/dsp/AI/cnn/DFR_FD/"
 
@@ -29,7 +27,6 @@ constexpr u32 MB = 1024 * 1024;
 constexpr u32 faceWork = 40 * MB;
 constexpr u32 smallFaceWork = 2 * MB;
 constexpr u32 codeWork = 5 * MB;
-constexpr dsp::BoardSet smallBoards = {123, 124};
 
 constexpr u32 longestSide = 1920;
 
@@ -37,19 +34,19 @@ constexpr u32 longestSide = 1920;
 
 DFR_ENGINE_MODEL_CFG dsp::faceModelConfig(u32 width, u32 height)
 {
-    const bool isDetectOnly = BoardTypeParse_FaceDetectOnly();
+    const bool isDetectOnly = dsp::onlyDetectsFaces();
     const u32 on = !isDetectOnly;
 
     DFR_ENGINE_MODEL_CFG config = {};
-    config.workSize = smallBoards.contains(SystemPrm_getDevBoardType()) ? smallFaceWork : faceWork;
-    config.platform = BoardTypeParse_getPlatformType() ? 2 : 3;
+    config.workSize = dsp::hasSmallFaceMemory() ? smallFaceWork : faceWork;
+    config.platform = dsp::isLargerPlatform() ? 2 : 3;
     config.word12 = 1;
     config.width = width ? width : longestSide;
     config.height = height ? height : longestSide;
     config.word280 = 10;
     config.trackingOn = on;
     config.trackingWidth = 960;
-    config.trackingHeight = BoardTypeParse_SrcResBm() ? 960 : 540;
+    config.trackingHeight = dsp::recognisesInFullSize() ? 960 : 540;
     config.qualityOn = on;
     config.qualityWidth = 960;
     config.qualityHeight = 540;

@@ -75,7 +75,7 @@ void fillLive(DfrHalProcSlot &slot, const DfrBuffer &buf)
     if (isRecognition) {
         request.recognition = prop.camNum < 2 ? recognitionByOne : recognitionByTwo;
         request.word16 = 1;
-        request.hasBothSizes = prop.twortion && !BoardTypeParse_FaceDetectOnly();
+        request.hasBothSizes = prop.twortion && !dsp::onlyDetectsFaces();
     }
     if (isBoth) {
         request.source = prop.isNight ? soughtInInfrared : soughtInVisible;

@@ -95,7 +95,7 @@ i32 DfrHal_CreateHandle(u32 width, u32 height)
     }
     DfrHal_Version();
     LOG_WARN("init engine end ");
-    if (!BoardTypeParse_FaceDetectOnly()) {
+    if (!dsp::onlyDetectsFaces()) {
         if (i32 status = dsp::registerFlushedPool())
             LOG_WARN("FlushCache error sts = %x", status);
         setCallOuts();

@@ -65,7 +65,7 @@ i32 DfrHal_GetFrVersion(DfrFrVersion *pstFrVersion)
     version.mainVersion = koj.packageVersion[0];
     version.minorVersion = koj.packageVersion[1];
     version.reVersion = koj.packageVersion[2];
-    dsp::copyText(version.platName, BoardTypeParse_getPlatformType() ? "J3Plus" : "J3Pro");
+    dsp::copyText(version.platName, dsp::isLargerPlatform() ? "J3Plus" : "J3Pro");
     copyEnded(version.sysInfo, koj.systemInfo);
     copyEnded(version.accurary, koj.accuracy);
     copyEnded(version.encryption, koj.encryption);

@@ -108,7 +108,7 @@ i32 DfrHal_CheckModel(const void *model, u32 length, u32 *result)
 
 i32 DfrHal_Compare(const void *first, const void *second, u32 length, float *similarity)
 {
-    if (BoardTypeParse_FaceDetectOnly()) {
+    if (dsp::onlyDetectsFaces()) {
         LOG_WARN("only face detect not support model compare!");
         return -1;
     }
@@ -126,7 +126,7 @@ i32 DfrHal_Compare(const void *first, const void *second, u32 length, float *sim
 
 i32 DfrHal_Compare1VN(FACE_POOL_1VN_REQ *request)
 {
-    if (BoardTypeParse_FaceDetectOnly()) {
+    if (dsp::onlyDetectsFaces()) {
         LOG_WARN("only face detect not support 1vn compare!");
         return -1;
     }

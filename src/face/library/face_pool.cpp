@@ -194,7 +194,7 @@ i32 DfrHal_BaseCnt(FACE_POOL_ACCESS *access)
         LOG_ERROR("face pool  %p !!!", access);
         return -1;
     }
-    if (BoardTypeParse_FaceDetectOnly()) {
+    if (dsp::onlyDetectsFaces()) {
         LOG_WARN("faceDetectOnly not support 1vn base!");
         return 0;
     }
@@ -309,7 +309,7 @@ i32 DfrHal_FaceQueModel(const FACE_POOL_MODEL_REQ *request)
 
 u32 DfrHal_ModelCapacity()
 {
-    return BoardTypeParse_checkMem() ? largeCapacity : smallCapacity;
+    return dsp::engineUsesSecondChip() ? largeCapacity : smallCapacity;
 }
 
 namespace dsp {

@@ -229,7 +229,7 @@ i32 check(const BmRequest *request)
         LOG_ERROR("Prm is Null !!!");
         return -1;
     }
-    if (BoardTypeParse_FaceDetectOnly()) {
+    if (dsp::onlyDetectsFaces()) {
         LOG_ERROR("only face detect not suppurt pic bm !!!");
         return -1;
     }

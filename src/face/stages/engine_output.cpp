@@ -51,7 +51,7 @@ void takeDetection(DfrBuffer &buf, const DFR_ENG_RESULT &result)
         exposeFor(buf, {list.faces, list.faceNum}, camera);
         setText(buf, DFR_TEXT_HOLDER, "fdFace_ae_1");
     }
-    if (BoardTypeParse_FaceDetectOnly()) // the engine says no more about faces
+    if (dsp::onlyDetectsFaces()) // the engine says no more about faces
         Dfr_drvUpdateFacePrm(&buf);
 }
 
@@ -76,7 +76,7 @@ void takeLandmarks(DfrBuffer &buf, const DFR_ENG_RESULT &result)
 {
     const DFR_MOMENT &moment = buf.moment;
     g_stDspStatus.landerro = result.status;
-    if (!BoardTypeParse_FaceDetectOnly())
+    if (!dsp::onlyDetectsFaces())
         Dfr_drvUpdateFacePrm(&buf);
     if (moment.faces[DFR_VISIBLE].faceNum == 0 && moment.faces[DFR_INFRARED].faceNum == 0) {
         setText(buf, DFR_TEXT_HOLDER, "ToEmptyQue_LMS");

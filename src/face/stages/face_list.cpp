@@ -39,7 +39,7 @@ i32 Dfr_drvUpdateFacePrm(DfrBuffer *buf)
     DFR_DRV &drv = *Dfr_drvGetDrvInfo();
     const DFR_IN_PROP &prop = buf->prop;
     const DFR_CAMERA camera = dsp::leadingCamera(*buf);
-    const bool areAllShown = BoardTypeParse_FaceDetectOnly();
+    const bool areAllShown = dsp::onlyDetectsFaces();
 
     CABLIC_FACE_LIST &found = buf->moment.faces[camera];
     DFR_FACE_PRM list = {};

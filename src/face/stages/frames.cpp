@@ -59,11 +59,11 @@ i32 createChannel(DUP_CHAN_HANDLE *&chn, u32 chan, u32 pathType)
 /** For each camera a channel with recognition pictures and one in which faces are sought. */
 i32 Dfr_drvGetDupHandle(DFR_DRV &drv)
 {
-    const bool isBound = BoardTypeParse_IsBindVprc();
+    const bool isBound = dsp::bindsCapture();
     u32 pathType = DUP_CHN_PHYSICAL_PATH;
     for (u32 camera = 0; camera < drv.pstCurInProp.camNum; camera++) {
         const u32 chan = drv.camChn[camera];
-        if (BoardTypeParse_IrUseRefPath() == 0 && chan == 1)
+        if (dsp::infraredUsesReferencePath() && chan == 1)
             pathType = DUP_CHN_3DNR_PATH;
         if (drv.pstCurInProp.isPortrait)
             pathType = DUP_CHN_EXTENDED_PATH;
@@ -87,7 +87,7 @@ i32 Dfr_drvGetDupHandle(DFR_DRV &drv)
 i32 startChannel(DUP_CHAN_HANDLE *chn, const DFR_SIZE &size)
 {
     // Bound channels bring the pictures upright.
-    const u32 turn = BoardTypeParse_IsBindVprc() ? 0 : driver().rotation.load();
+    const u32 turn = dsp::bindsCapture() ? 0 : driver().rotation.load();
     const DUP_OUT_ATTR attr = {size.width, size.height, frameRate, frameRate, turn, 0, lineAlign};
     const DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &attr};
     if (DUP_askChanSetParam(chn, &set) == 0)
@@ -252,7 +252,7 @@ i32 fillMid(DfrBuffer &buf)
     point(frames[VIS_MID], frames[VIS_LIVE]);
     if (buf.prop.camNum < DFR_CAMERA_NUM)
         return 0;
-    if (!BoardTypeParse_SrcResBm())
+    if (!dsp::recognisesInFullSize())
         return HAL_bufQuickCopy(&frames[NIR_LIVE], &frames[NIR_MID]);
     point(frames[NIR_MID], frames[NIR_LIVE]);
     return 0;
@@ -293,7 +293,7 @@ i32 Dfr_drvFrameCopy(DfrBuffer &buf)
     DFR_MOMENT &moment = buf.moment;
     dsp::Cleanup giveBack([&] { Dfr_drvFramePut(buf); });
     const bool isDue = isRecognitionDue();
-    moment.needBm = (isDue || buf.prop.insertFrm) && !BoardTypeParse_FaceDetectOnly();
+    moment.needBm = (isDue || buf.prop.insertFrm) && !dsp::onlyDetectsFaces();
     for (u32 camera = 0; camera < buf.prop.camNum; camera++) {
         if (borrow(buf, camera) != 0)
             return -1;

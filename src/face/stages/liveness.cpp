@@ -114,7 +114,7 @@ i32 askLibrary(const DfrBuffer &buf, const DFR_BM_PERSON &person, const Views &v
         isp[camera].sharpness = state.sharp;
         isp[camera].wdr = state.wdr;
     }
-    const bool isBlind = prop.isNight && BoardTypeParse_NotSupportQoxLive();
+    const bool isBlind = prop.isNight && dsp::hasOnlyLivenessLibrary();
     return FaceLD_EFZ(isp, isBlind ? nullptr : views, mode);
 }
 

@@ -64,10 +64,10 @@ void describeFrames(const DFR_DRV &drv, DfrBuffer &buf)
     if (drv.pstCurInProp.camNum < DFR_CAMERA_NUM)
         return;
     describe(buf, NIR_BASE, drv.baseSize, DFR_ALLOC_LENT, "NIR_BASE");
-    if (BoardTypeParse_FaceDetectOnly())
+    if (dsp::onlyDetectsFaces())
         return;
     describe(buf, NIR_LIVE, drv.infraredSize, DFR_ALLOC_LENT, "NIR_LIVE");
-    if (BoardTypeParse_SrcResBm())
+    if (dsp::recognisesInFullSize())
         describe(buf, NIR_MID, drv.infraredSize, DFR_ALLOC_LENT, "NIR_MID");
     else
         describe(buf, NIR_MID, drv.visibleSize, DFR_ALLOC_MEDIA, "NIR_MID");
@@ -110,7 +110,7 @@ void Dfr_drvBufQueInit()
         DfrBuffer &buf = g_dfrBuffers[i];
         buf.bufIdx = i;
         describeFrames(drv, buf);
-        if (!BoardTypeParse_FaceDetectOnly()) {
+        if (!dsp::onlyDetectsFaces()) {
             makeRoom(buf.snapshot[DFR_VISIBLE], "Dfr_wl_jpg",
                      "alloc dfr jpeg buffer failed size %d!!!");
             if (drv.pstCurInProp.camNum == DFR_CAMERA_NUM)

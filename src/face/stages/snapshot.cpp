@@ -24,7 +24,7 @@ constexpr float facePictureScale = 2;
 const SAL_FRAME_BUF &sourceOf(const DfrBuffer &buf, u32 camera)
 {
     constexpr DFR_FRAME bases[] = {VIS_BASE, NIR_BASE}, mids[] = {VIS_MID, NIR_MID};
-    return buf.stBufPrms[BoardTypeParse_SrcResBm() ? bases[camera] : mids[camera]];
+    return buf.stBufPrms[dsp::recognisesInFullSize() ? bases[camera] : mids[camera]];
 }
 
 /** Codes a camera's picture into the buffer's room for it. Without one the length is 0. */

@@ -125,9 +125,8 @@ i32 makeGraphs()
     description.size = sizeof(models);
     if (makeGraph(engine.speech, SOC_GRAPH_SPEECH, description) != 0)
         return -1;
-    return BoardTypeParse_DvprUseSecondPath()
-               ? makeGraph(engine.recording, SOC_GRAPH_RECORDING, description)
-               : 0;
+    return dsp::hasRecordingGraph() ? makeGraph(engine.recording, SOC_GRAPH_RECORDING, description)
+                                    : 0;
 }
 
 i32 registerResults(const dsp::EngineGraph &graph, u32 node, const char (&user)[256])
@@ -144,7 +143,7 @@ i32 registerResults()
     static constexpr char speechUser[256] = "only_recognize", recordingUser[256] = "only_rebuild";
     if (i32 status = registerResults(engine.speech, SOC_NODE_SPEECH, speechUser))
         return status;
-    return BoardTypeParse_DvprUseSecondPath()
+    return dsp::hasRecordingGraph()
                ? registerResults(engine.recording, SOC_NODE_RECORDING, recordingUser)
                : 0;
 }

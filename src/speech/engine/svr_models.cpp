@@ -3,7 +3,7 @@
 #include "platform/text.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_lasr.h"
-#include "system/init_para.h"
+#include "system/capabilities.h"
 
 #define MODEL_FOLDER "/home/zor/dsp/AI/dsp_svr/models/"
 
@@ -15,7 +15,6 @@ constexpr const char *keywordModels[] = {
 };
 constexpr u32 wakeWordPath = 3, silencePath = 4;
 
-constexpr u32 ownWakeWordBoard = 129;
 constexpr const char *ownWakeWord = MODEL_FOLDER "KWS/wake_word_129.bin";
 
 constexpr const char *sentenceModels[] = {
@@ -69,9 +68,8 @@ SOC_SPEECH_MODELS dsp::speechModels()
     if (models.hasVoices)
         setPaths(models.voices, voiceModels);
     if (models.hasKeywords || models.hasVoices) { // voices need these two as well
-        copyText(models.keywords[wakeWordPath], SystemPrm_getDevBoardType() == ownWakeWordBoard
-                                                    ? ownWakeWord
-                                                    : keywordModels[wakeWordPath]);
+        copyText(models.keywords[wakeWordPath],
+                 hasOwnWakeWord() ? ownWakeWord : keywordModels[wakeWordPath]);
         copyText(models.keywords[silencePath], keywordModels[silencePath]);
     }
     return models;

@@ -64,7 +64,7 @@ u64 lastProcessEnd;
 
 i32 energyLimit()
 {
-    return energyThreshold.value_or(BoardTypeParse_KwsThr() ? 80 : 50);
+    return energyThreshold.value_or(dsp::needsLouderKeywords() ? 80 : 50);
 }
 
 ZORSPEECH_KWS_CONFIG makeConfig()

@@ -120,12 +120,12 @@ struct GridPlace {
 
 bool dsp::fusesUpright(u32 rotation)
 {
-    return rotation & 1 || BoardTypeParse_IsBindVprc() == 1;
+    return rotation & 1 || dsp::bindsCapture();
 }
 
 i32 Bvproj_aiBvProjInit()
 {
-    if (!BoardTypeParse_EifIsSupport())
+    if (!dsp::fusesPictures())
         return 0;
     return runSteps();
 }

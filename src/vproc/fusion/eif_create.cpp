@@ -72,7 +72,7 @@ i32 allocateSlot(EIF_RING_SLOT &slot, CAPT_RECT_SIZE size)
 
 i32 Eif_drvInit()
 {
-    return BoardTypeParse_EifIsSupport() ? prepare() : 0;
+    return dsp::fusesPictures() ? prepare() : 0;
 }
 
 i32 Eif_drvModCreate(EIF_MOD_PRM *mod)
@@ -109,7 +109,7 @@ i32 EIF_askCreateChan(u32 index, EIF_MOD_PRM **handle)
     }
     EIF_MOD_PRM &mod = gEifMod;
     if (!mod.isCreated) {
-        if (!BoardTypeParse_EifIsSupport() || prepare() != 0 || Eif_drvModCreate(&mod) != 0 ||
+        if (!dsp::fusesPictures() || prepare() != 0 || Eif_drvModCreate(&mod) != 0 ||
             createWarp(mod, source) != 0)
             return -1;
         mod.isCreated = true;

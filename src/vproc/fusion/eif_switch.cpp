@@ -12,9 +12,7 @@
 #include "face/dfr_drv.h"
 #include "platform/log.h"
 #include "soc/isp.h"
-#include "system/board_set.h"
 #include "system/capabilities.h"
-#include "system/init_para.h"
 #include "system/soc_start.h"
 #include "vproc/fusion/bvproj.h"
 #include "vproc/fusion/eif_mod.h"
@@ -35,8 +33,6 @@ constexpr u32 lostMs = 50000; // nobody has asked for so long
 constexpr u32 watchMs = 100;
 constexpr u32 mostFlips = 4; // in steadyMs
 constexpr u32 passesBetweenReports = 500;
-
-constexpr dsp::BoardSet boardsWithOwnSharpness = {125, 126, 128};
 
 void clearRequest(EIF_STATUS_START_STOP &record)
 {
@@ -116,13 +112,13 @@ CAPT_RECT_SIZE dsp::fusedSize(const VIDEO_MATRIX_INFO &source)
 
 void dsp::sharpen(u32 camera, i32 level)
 {
-    if (!boardsWithOwnSharpness.contains(SystemPrm_getDevBoardType()))
+    if (dsp::sharpensFusion())
         Capt_drvIspSetPrm(camera, ISP_SHARPNESS_I, level);
 }
 
 i32 Eif_statusCheck(EIF_MOD_PRM *mod)
 {
-    if (Dfr_drvGetSolidType() == DFR_LD_LIBRARY && SystemPrm_getDevBoardType() != 125) {
+    if (Dfr_drvGetSolidType() == DFR_LD_LIBRARY && !dsp::fusesForLivenessLibrary()) {
         dropRequest(mod->request);
         Eif_drvstop(mod);
         return -1;
@@ -199,7 +195,7 @@ i32 Eif_drvDupChnCreate(EIF_MOD_PRM *mod)
     VIDEO_MATRIX_INFO source;
     if (!dsp::readSource(source))
         return -1;
-    const bool isBound = BoardTypeParse_IsBindVprc() == 1;
+    const bool isBound = dsp::bindsCapture();
     if (!mod->encoderChannel &&
         openChannel(visible, isBound ? DUP_CHN_EXTENDED_PATH : DUP_CHN_PHYSICAL_PATH, source,
                     mod->visibleChannel) != 0)
@@ -218,7 +214,7 @@ i32 Eif_drvstart(EIF_MOD_PRM *mod)
     VIDEO_MATRIX_INFO source;
     if (!dsp::readSource(source))
         return -1;
-    if (BoardTypeParse_useFrameOut() != 0 && Eif_drvDupChnCreate(mod) != 0) {
+    if (!dsp::usesLatestFrames() && Eif_drvDupChnCreate(mod) != 0) {
         LOG_ERROR("Eif_drvDupChnCreate Failed !!!");
         return -1;
     }
