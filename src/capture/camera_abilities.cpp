@@ -10,13 +10,18 @@
 #include <iterator>
 #include <string>
 
+#include "capture/camera_controls.h"
+#include "capture/capt_geometry.h"
 #include "capture/lights.h"
 #include "capture/vi_os02k10.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "platform/status.h"
 #include "platform/text.h"
+#include "soc/isp.h"
 #include "system/board_set.h"
 #include "system/capabilities.h"
+#include "system/hardware_record.h"
 #include "system/init_para.h"
 
 LOG_SOURCE("DSP", "vi_common");
@@ -94,30 +99,48 @@ constexpr Sensors os02h10Pair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02H10, 1, 1};
 constexpr Sensors mixedPair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02K10, 1, 1};
 constexpr Sensors imx307Slaves = {VI_SENSOR_IMX307, VI_SENSOR_IMX307, 0, 1};
 
-struct BoardSensors {
-    BoardSet boards;
+/** How they are wired and lit. */
+struct Cameras {
     Sensors sensors;
-};
-constexpr BoardSensors boardSensors[] = {
-    {{101, 102, 103, 104}, os02d10Pair},
-    {{40, 106, 118, 119, 130}, imx307Slaves},
-    {{100, 120, 121, 122, 125, 126, 128, 129, 131}, os02h10Pair},
-    {{124}, mixedPair},
+    u32 laneMode;
+    dsp::InfraredLight light;
 };
 
-constexpr u32 twoSensorBoard = 108;     // built with either pair; the sensor driver knows which
+struct BoardCameras {
+    BoardSet boards;
+    Cameras cameras;
+};
+constexpr BoardCameras boardCameras[] = {
+    {{101, 102}, {os02d10Pair, 0, dsp::PWM}},
+    {{103, 104}, {os02d10Pair, 2, dsp::PWM}},
+    {{40, 106, 118, 119, 130}, {imx307Slaves, 3, dsp::FRAME_SYNC}},
+    {{100}, {os02h10Pair, 1, dsp::PWM_WITH_FREQUENCY}},
+    {{120}, {os02h10Pair, 0, dsp::PWM}},
+    {{121, 122, 129, 131}, {os02h10Pair, 4, dsp::PWM}},
+    {{125}, {os02h10Pair, 5, dsp::PWM_WITH_FREQUENCY}},
+    {{126, 128}, {os02h10Pair, 6, dsp::PWM}},
+    {{124}, {mixedPair, 4, dsp::PWM_WITH_FREQUENCY}},
+};
+constexpr Cameras otherCameras = {os02k10Pair, 0, dsp::PWM};
+
+constexpr u32 twoSensorBoard = 108; // built with either pair; the sensor driver knows which
+constexpr Cameras twoSensorCameras[] = {
+    {imx307Slaves, 3, dsp::FRAME_SYNC},
+    {os02h10Pair, 4, dsp::PWM_WITH_FREQUENCY},
+};
+
 constexpr u32 infraredLightBoard = 124; // has no white light, also not for the visible camera
 constexpr u32 usbCameraBoard = 40;
 constexpr BoardSet fusionBoards = {40, 100, 108, 119, 120, 125, 129, 130, 131};
 
-Sensors sensorsOf(u32 boardType)
+const Cameras &camerasOf(u32 boardType)
 {
     if (boardType == twoSensorBoard)
-        return VI_COMMON_GetSensorType() == 1 ? os02h10Pair : imx307Slaves;
-    for (const BoardSensors &row : boardSensors)
+        return twoSensorCameras[VI_COMMON_GetSensorType()];
+    for (const BoardCameras &row : boardCameras)
         if (row.boards.contains(boardType))
-            return row.sensors;
-    return os02k10Pair;
+            return row.cameras;
+    return otherCameras;
 }
 
 // --- Tuning files ------------------------------------------------------------------------------
@@ -180,7 +203,7 @@ i32 setBoardAbilities(u32 boardType)
             if (setNumber(chan, ability.id, ability.values[chan]) != 0)
                 return -1;
 
-    Sensors sensors = sensorsOf(boardType);
+    const Sensors &sensors = camerasOf(boardType).sensors;
     setNumber(0, VI_SENSOR_ID, sensors.visible);
     setNumber(1, VI_SENSOR_ID, sensors.infrared);
     setNumber(0, VI_IS_MASTER, sensors.isMaster);
@@ -461,6 +484,43 @@ i32 VI_COMMON_SensorInit()
     for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++)
         if (dsp::viAbility(chan, VI_SENSOR_ID) == VI_SENSOR_OS02K10)
             VI_OS02K10_MdSetPrm(chan);
+    return 0;
+}
+
+u32 BoardTypeParse_SensorMipi()
+{
+    return camerasOf(SystemPrm_getDevBoardType()).laneMode;
+}
+
+u32 BoardTypeParse_FsinIsSupport()
+{
+    return camerasOf(SystemPrm_getDevBoardType()).light;
+}
+
+i32 BoardTypeParse_SetViPrm()
+{
+    LOG_SOURCE("DSP", "device_class"); // as the log calls every BoardTypeParse_ function
+    static constexpr BoardSet turned = {100, 108, 119, 130};
+    CPLD_HW_INFO record;
+    if (Cpld_getType(&record) != 0) {
+        LOG_ERROR("Cpld_getType fail!!!");
+        return -1;
+    }
+    u32 boardType = SystemPrm_getDevBoardType();
+    u32 rotation = turned.contains(boardType) ? 1 : 0;
+    if (boardType == 125)
+        rotation = record.sensors[0].rotation;
+    Capt_drvSetVideoRotate(0, rotation);
+    return 0;
+}
+
+i32 BoardTypeParse_SetAfType()
+{
+    static constexpr BoardSet oneLens = {121, 122, 124};
+    // A lens of type 0 becomes -1, which the ISP refuses.
+    Capt_drvIspSetPrm(0, ISP_AF_TYPE_I, g_stDspStatus.lensType[0] - 1);
+    if (!oneLens.contains(SystemPrm_getDevBoardType()))
+        Capt_drvIspSetPrm(1, ISP_AF_TYPE_I, g_stDspStatus.lensType[1] - 1);
     return 0;
 }
 

@@ -79,9 +79,19 @@ i32 VI_COMMON_PrintAbility();
 i32 VI_COMMON_GetSensorType();
 i32 VI_COMMON_IspCfgDirInit();
 i32 VI_COMMON_SensorInit();
+
+// --- By the board type, read afresh with every call ----------------------------------------------
+
+u32 BoardTypeParse_SensorMipi();    // the lane mode: how the sensors' data and clocks are wired
+u32 BoardTypeParse_FsinIsSupport(); // dsp::InfraredLight
+i32 BoardTypeParse_SetViPrm();      // sets the capture rotation
+i32 BoardTypeParse_SetAfType();     // tells the ISP the lens types
 }
 
 namespace dsp {
+
+/** How a board drives its infrared light. */
+enum InfraredLight : u32 { PWM, FRAME_SYNC, PWM_WITH_FREQUENCY };
 
 /** A number from the store, or `fallback` where the ability is not set. */
 u32 viAbility(u32 chan, VI_ABILITY id, u32 fallback = 0);

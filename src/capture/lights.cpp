@@ -22,8 +22,7 @@ LOG_SOURCE("DSP", "hal_light");
 
 namespace {
 
-/** How the board drives its infrared light (BoardTypeParse_FsinIsSupport). */
-enum InfraredMode : u32 { PWM, FRAME_SYNC, PWM_WITH_FREQUENCY };
+using enum dsp::InfraredLight;
 
 /** A node that stays open once it has opened. */
 struct KeptNode {

@@ -3,7 +3,6 @@
 
 #include <cstddef>
 
-#include "capture/camera_abilities.h"
 #include "platform/log.h"
 #include "system/board_set.h"
 #include "system/hardware_record.h"
@@ -256,29 +255,10 @@ i32 SystemPrm_isSupportVideoAd()
 
 namespace {
 
-/** Board 108 is built with either of two sensors. */
-bool hasOtherSensor()
-{
-    return SystemPrm_getDevBoardType() == 108 && VI_COMMON_GetSensorType() == 1;
-}
-
-NUMBER(usualSensorMipi, 0, {1, {100}}, {2, {103, 104}}, {3, {40, 106, 108, 118, 119, 130}},
-       {4, {121, 122, 124, 129, 131}}, {5, {125}}, {6, {126, 128}})
-NUMBER(usualFsin, 0, {1, {40, 106, 108, 118, 119, 130}}, {2, {100, 124, 125}})
 NUMBER(presetMetres, 0, {4, {40, 100, 108, 119, 125, 129, 130, 131}},
        {2, {103, 104, 106, 118, 126, 128}})
 
 } // namespace
-
-u32 BoardTypeParse_SensorMipi()
-{
-    return hasOtherSensor() ? 4 : usualSensorMipi();
-}
-
-u32 BoardTypeParse_FsinIsSupport()
-{
-    return hasOtherSensor() ? 2 : usualFsin();
-}
 
 i32 BoardTypeParse_PreDistance(float *distance)
 {

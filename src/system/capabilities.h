@@ -170,10 +170,8 @@ u32 BoardTypeParse_AudioInAdjustType();
 u32 BoardTypeParse_AudioOutAdjustType();
 u32 BoardTypeParse_AudioInGain();
 u32 BoardTypeParse_AudioOutGain();
-u32 BoardTypeParse_SensorMipi();
 u32 BoardTypeParse_DispRotation();  // quarter turns
 u32 BoardTypeParse_DispSleepTime(); // milliseconds
-u32 BoardTypeParse_FsinIsSupport(); // infrared light: 1 frame-sync strobe, 2 PWM with frequency
 u32 BoardTypeParse_MicType();
 
 /** Sets the face distance in metres on boards that have a preset, else leaves it. */

@@ -1,14 +1,9 @@
-// The board's defaults for displays, decoding, audio, encoding, capture rotation and lenses. Called
-// by the start-up; a host may call them as well.
+// The board's defaults for displays, decoding, audio and encoding. Called by the start-up; a host
+// may call them as well.
 #include "system/device_settings.h"
 
-#include "capture/camera_controls.h"
-#include "capture/capt_geometry.h"
 #include "platform/log.h"
-#include "platform/status.h"
-#include "soc/isp.h"
 #include "system/board_set.h"
-#include "system/hardware_record.h"
 #include "system/init_para.h"
 
 LOG_SOURCE("DSP", "device_class");
@@ -78,31 +73,5 @@ i32 BoardTypeParse_InitVencPrm()
         para->encChnCnt = 3;
     else
         para->encChnCnt = para->boardType == 107 ? 0 : 2;
-    return 0;
-}
-
-i32 BoardTypeParse_SetViPrm()
-{
-    static constexpr BoardSet turned = {100, 108, 119, 130};
-    CPLD_HW_INFO record;
-    if (Cpld_getType(&record) != 0) {
-        LOG_ERROR("Cpld_getType fail!!!");
-        return -1;
-    }
-    u32 boardType = SystemPrm_getDevBoardType();
-    u32 rotation = turned.contains(boardType) ? 1 : 0;
-    if (boardType == 125)
-        rotation = record.sensors[0].rotation;
-    Capt_drvSetVideoRotate(0, rotation);
-    return 0;
-}
-
-i32 BoardTypeParse_SetAfType()
-{
-    static constexpr BoardSet oneLens = {121, 122, 124};
-    // A lens of type 0 becomes -1, which the ISP refuses.
-    Capt_drvIspSetPrm(0, ISP_AF_TYPE_I, g_stDspStatus.lensType[0] - 1);
-    if (!oneLens.contains(SystemPrm_getDevBoardType()))
-        Capt_drvIspSetPrm(1, ISP_AF_TYPE_I, g_stDspStatus.lensType[1] - 1);
     return 0;
 }

@@ -1,4 +1,4 @@
-// Board defaults that start-up writes into the parameter block and into the capture layer.
+// Board defaults that start-up writes into the parameter block.
 #pragma once
 
 #include "dsp/types.h"
@@ -8,6 +8,4 @@ i32 BoardTypeParse_InitDispPrm();
 i32 BoardTypeParse_InitDecPrm();
 i32 BoardTypeParse_InitAudPrm();
 i32 BoardTypeParse_InitVencPrm();
-i32 BoardTypeParse_SetViPrm();  // capture rotation
-i32 BoardTypeParse_SetAfType(); // lens types
 }

@@ -7,6 +7,7 @@
 #include <fstream>
 #include <string>
 
+#include "capture/camera_abilities.h"
 #include "platform/status.h"
 #include "tests/support/test_host.h"
 
