@@ -57,8 +57,10 @@ AvSoundEncoder::AvSoundEncoder(const SoundCoderSettings &settings)
     context_->sample_fmt =
         codec->sample_fmts[0] == AV_SAMPLE_FMT_S16 ? AV_SAMPLE_FMT_S16 : AV_SAMPLE_FMT_FLTP;
     av_channel_layout_default(&context_->ch_layout, settings.channels);
-    if (settings.codec == SoundCodec::Aac) { // with a bit rate it would save up for single frames
-        constexpr double quality = 0.2;
+    if (settings.codec == SoundCodec::Aac) {
+        // With a bit rate it would save up for single frames, and its slow search wavers on a tone.
+        constexpr double quality = 0.5;
+        av_opt_set(context_->priv_data, "aac_coder", "fast", 0);
         context_->flags |= AV_CODEC_FLAG_QSCALE;
         context_->global_quality = static_cast<int>(quality * FF_QP2LAMBDA);
     }

@@ -76,7 +76,7 @@ INSTANTIATE_TEST_SUITE_P(, TalkToHost,
                          testing::Values(Talk{AUDIO_ENC_TYPE_G711U, 8000, 12160, 0.05},
                                          Talk{AUDIO_ENC_TYPE_G726, 8000, 3200, 0.3},
                                          Talk{AUDIO_ENC_TYPE_G722, 16000, 12160, 0.05},
-                                         Talk{AUDIO_ENC_TYPE_AAC, 8000, 3200, 0.1}));
+                                         Talk{AUDIO_ENC_TYPE_AAC, 8000, 3200, 0.05}));
 
 TEST(TalkToHostAgain, BeginsWithNothingOfTheLastTalk)
 {
