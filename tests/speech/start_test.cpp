@@ -4,12 +4,12 @@
 
 #include <ostream>
 
+#include "entry/soc_start.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "speech/audio_tts.h"
 #include "speech/speech_feed.h"
-#include "system/soc_start.h"
 #include "tests/speech/hearing.h"
 #include "tests/support/start_failures.h"
 

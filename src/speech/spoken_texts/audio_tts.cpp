@@ -23,7 +23,6 @@
 #include "speech/spoken_texts/audio_tts_ring.h"
 #include "speech/spoken_texts/audio_tts_text.h"
 #include "system/callback.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "audio_tts");
 
