@@ -2,10 +2,10 @@
 
 #include "display/disp_eif_drv.h"
 #include "display/output/disp_draw_drv.h"
+#include "display/retry_pause.h"
 #include "display/sources/disp_dec_drv.h"
 #include "display/sources/disp_dup_drv.h"
 #include "platform/clock.h"
-#include "platform/retry_pause.h"
 #include "platform/thread.h"
 #include "system/capabilities.h"
 
