@@ -1,6 +1,6 @@
 #include "audio/signal/audio_aec.h"
 
-#include "audio/signal/closed_library.h"
+#include "audio/signal/stage_library.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 

@@ -1,7 +1,7 @@
 // Echo cancellation and noise reduction for the capture threads, in five stages that share nothing.
 #pragma once
 
-#include "audio/signal/closed_library.h"
+#include "audio/signal/stage_library.h"
 #include "dsp/types.h"
 
 /** The stages: 0 and 1 for 8,000 Hz, the others for 16,000 Hz. */

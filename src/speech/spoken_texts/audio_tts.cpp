@@ -14,10 +14,9 @@
 #include <cstring>
 #include <mutex>
 
-#include "audio/audio_status.h"
-#include "platform/audio_dump.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "platform/sound.h"
 #include "platform/worker.h"
 #include "soc/speech_synthesis.h"
 #include "speech/spoken_texts/audio_tts_ring.h"
