@@ -10,7 +10,6 @@
 #include "platform/log.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "md_drv");
 

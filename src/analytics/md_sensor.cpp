@@ -9,7 +9,6 @@
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "md_drv");
 

@@ -7,8 +7,8 @@
 #include "platform/align.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
-#include "platform/vendor.h"
 #include "system/neural_engine.h"
+#include "system/vendor.h"
 
 LOG_SOURCE("DSP", "ocr_hal");
 

@@ -6,7 +6,7 @@
 
 #include "analytics/schedule.h"
 #include "dsp/analytics.h"
-#include "face/dfr_hal.h"
+#include "platform/frame.h"
 #include "platform/mutex.h"
 #include "platform/worker.h"
 
@@ -20,7 +20,6 @@ struct QR_DEV_INFO {
     u32 created;
     std::atomic<u64> since[QR_SRC_MAX]; // microseconds, of the last start; 0 while it is stopped
     QR_TDCL_CTX *qrInfo;                // of the 2D-code library
-    QR_IDR_BUFFER idr;                  // of the ID-card reader's face engine
     SAL_FRAME_BUF image;                // the searched part of a picture: the thread's alone
     QR_ANSWER (*proc)(QR_DEV_INFO &dev, CODE_RESULT &code);
     dsp::Schedule schedule;
@@ -44,8 +43,10 @@ extern "C" {
 i32 Qr_drvTdcrCreate(QR_DEV_INFO &dev);
 QR_ANSWER Qr_drvTdcrProc(QR_DEV_INFO &dev, CODE_RESULT &code);
 
+// In face/, with its engine.
 i32 Qr_drvIdrCreate(QR_DEV_INFO &dev);
 QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, CODE_RESULT &code);
+i32 Qr_drvIdrProcLog(u32 flag);
 }
 
 namespace dsp {

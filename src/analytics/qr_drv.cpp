@@ -162,12 +162,6 @@ i32 Qr_drvSaveYUV(u32 enable)
     return 0;
 }
 
-i32 Qr_drvIdrProcLog(u32 flag)
-{
-    g_stQrDevInfo[0].idr.prop.halLog[DFR_HAL_LOG_CODE] = flag;
-    return 0;
-}
-
 bool dsp::hasCodeReader()
 {
     if (g_stQrDevInfo[0].lock)

@@ -17,8 +17,6 @@ i32 Qr_drvStop(u32 dev, const QR_PARAM *prm);
 i32 Qr_drvSetPrm();
 i32 Qr_drvSaveYUV(u32 enable); // writes each searched picture to a file
 
-i32 Qr_drvIdrProcLog(u32 flag); // of the ID-card reader's recogniser
-
 i32 Qr_drvProcProcess(char *text);
 void Qr_drvHelpInfo();
 const char *Qr_tskGetFuncitonList();

@@ -28,21 +28,18 @@
 #include <mutex>
 #include <type_traits>
 
-#include "audio/audio_switch.h"
 #include "audio/codec/audio_codec.h"
 #include "dsp/audio.h"
 #include "dsp/dsp.h"
-#include "platform/audio_dump.h"
+#include "platform/sound.h"
 #include "platform/worker.h"
+#include "speech/audio_tts.h"
 
 constexpr u32 AUDIO_CHN_MAX = 2;
 
 /** The rate of the device, and the two of talk. */
 constexpr u32 AUDIO_DEVICE_RATE = 16000;
 constexpr u32 AUDIO_TALK_RATE = 8000;
-
-/** All sound is handled in frames of 40 ms. */
-constexpr u32 AUDIO_FRAMES_PER_SECOND = 25;
 
 /** The largest frame: 48,000 Hz. Talk and loop-back have at most the device's rate. */
 constexpr u32 AUDIO_FRAME_MAX = 3840;
@@ -155,14 +152,6 @@ enum AUDIO_CUR_SOURCE : u32 {
     AUDIO_CUR_MIXED = 11,
 };
 
-/** Of two sounds the one with the higher play type wins, then the one with the higher priority. */
-struct AUDIO_RANK {
-    u32 playType; // 0: nothing plays
-    u32 priority;
-
-    auto operator<=>(const AUDIO_RANK &) const = default;
-};
-
 /**
  * The ring (a clip or a list of pieces) and the speech of a channel. Whoever starts one decides by
  * their ranks and takes over within one hold of the lock. When a ring has, there follow without the
@@ -265,12 +254,6 @@ namespace dsp {
 constexpr u32 audioTalkRate(u32 enType)
 {
     return enType == AUDIO_ENC_TYPE_G722 ? AUDIO_DEVICE_RATE : AUDIO_TALK_RATE;
-}
-
-/** Bytes of a frame, one channel. */
-constexpr u32 audioFrameBytes(u32 sampleRate)
-{
-    return sampleRate / AUDIO_FRAMES_PER_SECOND * 2;
 }
 
 /** Whether the channel exists: the host has asked for it before DSP-init. */

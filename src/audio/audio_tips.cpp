@@ -7,10 +7,10 @@
 
 #include "audio/files/clip_file.h"
 #include "audio/play/audio_ring.h"
+#include "platform/clock.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "platform/worker.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 

@@ -13,7 +13,6 @@
 #include "audio/talk/talk_paths.h"
 #include "platform/clock.h"
 #include "platform/log.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "audio_tsk");
 

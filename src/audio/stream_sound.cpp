@@ -6,8 +6,8 @@
 
 #include "audio/audio_status.h"
 #include "pack/adts.h"
+#include "platform/clock.h"
 #include "platform/log.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 

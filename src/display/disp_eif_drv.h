@@ -1,5 +1,5 @@
 // While image fusion runs its job, displays show the fused pictures. Fusion starts and ends the job
-// here; snapshots read from the record which pictures to take.
+// here.
 #pragma once
 
 #include <atomic>

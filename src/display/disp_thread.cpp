@@ -2,12 +2,12 @@
 
 #include "display/disp_eif_drv.h"
 #include "display/output/disp_draw_drv.h"
+#include "display/retry_pause.h"
 #include "display/sources/disp_dec_drv.h"
 #include "display/sources/disp_dup_drv.h"
-#include "platform/retry_pause.h"
+#include "platform/clock.h"
 #include "platform/thread.h"
 #include "system/capabilities.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_DISP", "disp_drv");
 

@@ -11,6 +11,7 @@
 #include "system/capabilities.h"
 #include "system/command_groups.h"
 #include "system/command_table.h"
+#include "system/stream_pools.h"
 
 LOG_SOURCE("DSP", "venc_hostcmd");
 

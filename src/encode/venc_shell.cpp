@@ -16,6 +16,7 @@
 #include "system/shared_ring.h"
 #include "system/shell_table.h"
 #include "system/status_output.h"
+#include "system/stream_pools.h"
 #include "vproc/frameout_drv.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");

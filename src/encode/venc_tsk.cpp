@@ -8,7 +8,6 @@
 #include "encode/sources/venc_source.h"
 #include "encode/venc_check.h"
 #include "encode/venc_mp4.h"
-#include "encode/venc_usb.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"

@@ -2,13 +2,13 @@
 #include "encode/venc_usb.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 
 #include "encode/venc_tsk.h"
 #include "platform/heap.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
+#include "system/stream_pools.h"
 
 LOG_SOURCE("DSP_VENC", "venc_tsk");
 
@@ -16,8 +16,6 @@ namespace {
 
 constexpr u32 ringSize = 0x400000; // the largest, and that of our own
 constexpr u32 frameRate = 25;
-
-std::atomic<USB_ENC_POOL_PARA *> savedPools;
 
 /** The library allocates one of each kind at most; the host's record keeps its address. */
 struct OwnRing {
@@ -60,11 +58,11 @@ i32 Venc_UsbInit(const VENC_TSK_STREAM &stream, USB_ENC_POOL_PARA *prm)
         LOG_ERROR("input empty");
         return -1;
     }
-    if (stream.isStarted && prm != savedPools) {
+    if (stream.isStarted && prm != Venc_GetUsbInitPara()) {
         LOG_ERROR("the stream runs with other rings");
         return -1;
     }
-    savedPools = prm;
+    dsp::setUsbPools(prm);
     if (!prm->netEnable && !prm->recEnable) {
         LOG_ERROR("USB venc init fail, netEnable %d, recEnable %d", prm->netEnable, prm->recEnable);
         return -1;
@@ -160,9 +158,4 @@ i32 Venc_CmdStopUsb(u32 dev, u32 stream, USB_ENC_POOL_PARA *prm)
     }
     LOG_INFO("Venc Dev %d Chan %d Stop Success!", dev, stream);
     return 0;
-}
-
-USB_ENC_POOL_PARA *Venc_GetUsbInitPara()
-{
-    return savedPools;
 }

@@ -3,10 +3,7 @@
 
 #include "dsp/encode.h"
 
-constexpr u32 VENC_USB_DEV = 2; // the camera's number, on boards that can have one
-
 extern "C" {
 i32 Venc_CmdStartUsb(u32 dev, u32 stream, USB_ENC_POOL_PARA *prm);
 i32 Venc_CmdStopUsb(u32 dev, u32 stream, USB_ENC_POOL_PARA *prm);
-USB_ENC_POOL_PARA *Venc_GetUsbInitPara(); // NULL before the first start
 }

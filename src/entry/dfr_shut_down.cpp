@@ -16,10 +16,10 @@
 #include "face/dfr_hal.h"
 #include "platform/log.h"
 #include "platform/thread.h"
-#include "platform/vendor.h"
 #include "soc/liveness_library.h"
 #include "speech/svr_hal.h"
 #include "system/callback.h"
+#include "system/vendor.h"
 
 LOG_SOURCE("DSP", "dfr_drv");
 

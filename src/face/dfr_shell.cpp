@@ -4,7 +4,7 @@
 #include <array>
 #include <mutex>
 
-#include "analytics/qr_drv.h"
+#include "analytics/qr_dev.h"
 #include "face/debug/picture_comparison.h"
 #include "face/debug/status_tables.h"
 #include "face/dfr_buffer.h"

@@ -16,6 +16,8 @@
 #include <mutex>
 
 #include "platform/log.h"
+#include "platform/status.h"
+#include "soc/memory.h"
 
 LOG_SOURCE("DSP", "sal_time");
 
@@ -171,6 +173,11 @@ i32 SAL_getAverageTime(u32 value, u32 count)
         samples = {};
     }
     return 0;
+}
+
+u32 SysHal_drvGettime()
+{
+    return g_stDspStatus.hdalInited ? hd_gettime_ms() : 0;
 }
 
 timespec dsp::deadlineAfter(u32 milliseconds)

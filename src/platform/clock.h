@@ -1,4 +1,4 @@
-// Sleeps, clocks and time stamps. The SoC's millisecond clock is SysHal_drvGettime.
+// Sleeps, clocks and time stamps.
 #pragma once
 
 #include <sys/time.h>
@@ -17,6 +17,9 @@ i32 SAL_getCurrentTimeUs(u64 *microseconds);
 void SAL_getDateTime(DATE_TIME *dateTime);
 i32 SAL_getCurrentTime(char *text); // 64 bytes
 i32 SAL_getAverageTime(u32 value, u32 count);
+
+/** The SoC's clock in milliseconds; 0 until its media interface runs. */
+u32 SysHal_drvGettime();
 }
 
 namespace dsp {

@@ -13,8 +13,8 @@
 #include <iterator>
 
 #include "platform/cleanup.h"
+#include "platform/clock.h"
 #include "platform/text.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "sal_log");
 

@@ -1,7 +1,17 @@
 // Text to speech. Called by audio, which ranks it among the rings and plays it.
 #pragma once
 
+#include <compare>
+
 #include "dsp/audio.h"
+
+/** Of two sounds the one with the higher play type wins, then the one with the higher priority. */
+struct AUDIO_RANK {
+    u32 playType; // 0: nothing plays
+    u32 priority;
+
+    auto operator<=>(const AUDIO_RANK &) const = default;
+};
 
 /** For the status tables of audio. */
 struct AUDIO_TTS_INFO {

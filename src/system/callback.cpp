@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "audio/audio_tips.h"
-#include "display/fb_osd.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/worker.h"
@@ -127,7 +126,6 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
         SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
     Audio_drvProcTipsGetCbInfo(info);
     dsp::callHost(info, data, size);
-    FbOsdGetCbFuncInfo(data, info->type);
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, 0);
     return 0;

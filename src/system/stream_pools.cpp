@@ -2,7 +2,8 @@
 // stream, since encoder, audio and analysis write the same pool.
 #include "system/stream_pools.h"
 
-#include "encode/venc_usb.h"
+#include <atomic>
+
 #include "platform/log.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
@@ -17,6 +18,8 @@ pthread_cond_t g_ReadRecPool_conder = PTHREAD_COND_INITIALIZER;
 namespace {
 
 SAL_MUTEX *poolLocks[DSP_MAX_CHN][DSP_STREAM_CNT]; // each for both pools of a stream
+
+std::atomic<USB_ENC_POOL_PARA *> usbPools;
 
 constexpr u32 recHeadroom = 4096; // stays free in a record pool
 
@@ -92,6 +95,11 @@ std::optional<dsp::StreamPools> dsp::findStreamPools(u32 chan, u32 stream)
     return std::nullopt;
 }
 
+void dsp::setUsbPools(USB_ENC_POOL_PARA *pools)
+{
+    usbPools = pools;
+}
+
 bool dsp::createPoolLocks()
 {
     for (auto &streamLocks : poolLocks)
@@ -99,6 +107,11 @@ bool dsp::createPoolLocks()
             if (!lock && SAL_mutexCreate(SAL_MUTEX_NORMAL, &lock) != 0)
                 return false;
     return true;
+}
+
+USB_ENC_POOL_PARA *Venc_GetUsbInitPara()
+{
+    return usbPools;
 }
 
 i32 SystemPrm_writeToNetPool(u32 chan, u32 stream, const NET_POOL_WRITE *request)

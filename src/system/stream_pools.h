@@ -5,7 +5,10 @@
 #include <optional>
 
 #include "dsp/dsp.h"
+#include "dsp/encode.h"
 #include "platform/mutex.h"
+
+constexpr u32 VENC_USB_DEV = 2; // the USB camera's number, on boards that can have one
 
 struct NET_POOL_WRITE {
     const void *data;
@@ -44,6 +47,8 @@ i32 SystemPrm_writeToCryptNetPool(u32 chan, u32 stream, NET_POOL_INFO *pool,
 
 /** 0 also when the frame is dropped because the host reads too slowly. */
 i32 SystemPrm_writeRecPool(u32 chan, u32 stream, const REC_POOL_WRITE *request);
+
+USB_ENC_POOL_PARA *Venc_GetUsbInitPara(); // NULL before the first start of the USB camera's stream
 }
 
 namespace dsp {
@@ -56,6 +61,9 @@ struct StreamPools {
 
 /** None for the USB camera's stream before its start command, which brings its own pools. */
 std::optional<StreamPools> findStreamPools(u32 chan, u32 stream);
+
+/** The USB camera's stream comes with pools of its own, which stay the host's. */
+void setUsbPools(USB_ENC_POOL_PARA *pools);
 
 /** Creates the locks that do not exist yet; false when there is no memory. */
 bool createPoolLocks();

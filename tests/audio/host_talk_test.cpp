@@ -7,7 +7,7 @@
 #include "board/device/control.h"
 #include "dsp/audio.h"
 #include "dsp/encode.h"
-#include "system/soc_start.h"
+#include "platform/clock.h"
 #include "tests/audio/talk_ring.h"
 #include "tests/support/log.h"
 #include "tests/support/sound.h"

@@ -5,8 +5,8 @@
 
 #include "board/audio/control.h"
 #include "board/device/control.h"
+#include "entry/soc_start.h"
 #include "soc/audio.h"
-#include "system/soc_start.h"
 #include "tests/support/test_host.h"
 
 namespace {

@@ -6,8 +6,8 @@
 
 #include "audio/audio_status.h"
 #include "audio/audio_tsk.h"
+#include "entry/soc_start.h"
 #include "platform/thread.h"
-#include "system/soc_start.h"
 #include "tests/support/start_failures.h"
 #include "tests/support/test_host.h"
 

@@ -5,7 +5,7 @@
 #include <random>
 #include <vector>
 
-#include "pack/metadata/analysis_result.h"
+#include "pack/analysis_result.h"
 #include "pack/metadata/any_data.h"
 #include "pack/metadata/events.h"
 #include "pack/metadata/face_blocks.h"

@@ -266,8 +266,7 @@ TEST(EngineRecognition, GoesOnAfterFailures)
     EngineBoard board(108);
     EXPECT_EQ(startAfter({"SVRE_GetVersion", "QRN_Init_V2", "QRN_LoadModel_V2 1", "QRN_Create_V2 1",
                           "QRN_LoadModel_V2 2", "QRN_Create_V2 2", "QRN_SetCallback_V2",
-                          "QRN_SetConfig_V2", "ZOR_ANR_GetMemSize", "ZOR_ANR_Create",
-                          "ZOR_ANR_SetConfig"}),
+                          "QRN_SetConfig_V2"}),
               heap);
     EXPECT_GT(heap, 24 * blockBytes);
 

@@ -4,30 +4,45 @@
 
 #include <ostream>
 
+#include "entry/soc_start.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "speech/audio_tts.h"
 #include "speech/speech_feed.h"
-#include "system/soc_start.h"
 #include "tests/speech/hearing.h"
 #include "tests/support/start_failures.h"
+
+namespace {
+
+/** No sound runs through the noise reductions: all below starts without them. */
+void refuseNoiseReductions()
+{
+    board::failNext("ZOR_ANR_GetMemSize", UINT32_MAX);
+}
+
+} // namespace
 
 TEST(SpeechStart, OfTheLightSpotterFollowsAnyFailure)
 {
     test::failEachStep(
-        {"calloc", "posix_memalign", "pthread_create", "ZOR_ANR_GetMemSize", "ZOR_ANR_Create",
-         "ZOR_ANR_SetConfig", "ZORSPEECH_KWS_GetModelMemSize", "ZORSPEECH_KWS_CreateModel",
-         "ZORSPEECH_KWS_GetMemSize", "ZORSPEECH_KWS_Create", "ZORSPEECH_KWS_SetConfig"},
-        [] { static TestHost host(118); }, Audio_SpeechStartKws);
+        {"calloc", "posix_memalign", "pthread_create", "ZORSPEECH_KWS_GetModelMemSize",
+         "ZORSPEECH_KWS_CreateModel", "ZORSPEECH_KWS_GetMemSize", "ZORSPEECH_KWS_Create",
+         "ZORSPEECH_KWS_SetConfig"},
+        [] {
+            static TestHost host(118);
+            refuseNoiseReductions();
+        },
+        Audio_SpeechStartKws);
 }
 
 TEST(SpeechStart, OfTheEngineFollowsAnyFailure)
 {
     test::failEachStep(
-        {"calloc", "posix_memalign", "pthread_create"},
+        {"calloc", "pthread_create"},
         [] {
             static TestHost host(108);
+            refuseNoiseReductions();
             Audio_kwsSetSupport();
         },
         Audio_LasrStart);
@@ -55,11 +70,11 @@ TEST(SpeechStart, OfSpokenTextsFollowsAnyFailure)
 TEST(SpeechStart, OfVoiceprintsFollowsAnyFailure)
 {
     test::failEachStep(
-        {"calloc", "posix_memalign", "pthread_create", "SVRE_GetVersion", "QRN_Init_V2",
-         "QRN_LoadModel_V2", "QRN_Create_V2", "QRN_SetCallback_V2", "QRN_SetConfig_V2",
-         "ZOR_ANR_GetMemSize", "ZOR_ANR_Create", "ZOR_ANR_SetConfig"},
+        {"calloc", "pthread_create", "SVRE_GetVersion", "QRN_Init_V2", "QRN_LoadModel_V2",
+         "QRN_Create_V2", "QRN_SetCallback_V2", "QRN_SetConfig_V2"},
         [] {
             static TestHost host(108);
+            refuseNoiseReductions();
             Audio_DvprSetSupport();
             TestHost::send(HOST_CMD_STOP_DVPR_REGIST); // the first command has memory of its own
         },

@@ -8,8 +8,8 @@
 #include <algorithm>
 
 #include "platform/log.h"
-#include "platform/vendor.h"
 #include "soc/memory.h"
+#include "system/vendor.h"
 #include "tests/support/test_host.h"
 
 using testing::internal::CaptureStdout;

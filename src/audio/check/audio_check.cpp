@@ -8,10 +8,10 @@
 #include "audio/files/clip_file.h"
 #include "audio/play/audio_ring.h"
 #include "audio/signal/audio_hal.h"
-#include "audio/signal/closed_library.h"
 #include "audio/stereo.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
+#include "platform/closed_library.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");

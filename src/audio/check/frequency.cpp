@@ -9,8 +9,8 @@
 
 #include "audio/audio_status.h"
 #include "platform/cleanup.h"
+#include "platform/clock.h"
 #include "platform/heap.h"
-#include "system/soc_start.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 
 #include "audio/codec/codec_operations.h"
 #include "audio/codec/mp3.h"
-#include "audio/signal/closed_library.h"
+#include "platform/closed_library.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");

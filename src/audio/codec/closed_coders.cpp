@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "audio/signal/closed_library.h"
+#include "platform/closed_library.h"
 #include "platform/log.h"
 #include "soc/audio_coders.h"
 

@@ -6,7 +6,7 @@
 #include "audio/audio_status.h"
 #include "audio/codec/closed_coders.h"
 #include "audio/codec/g711.h"
-#include "audio/signal/closed_library.h"
+#include "platform/closed_library.h"
 #include "platform/log.h"
 #include "soc/audio_coders.h"
 

@@ -4,7 +4,7 @@
 #include <cstdlib>
 
 #include "audio/codec/codec_operations.h"
-#include "audio/signal/closed_library.h"
+#include "platform/closed_library.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_hal");

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "audio/audio_status.h"
-#include "system/soc_start.h"
+#include "platform/clock.h"
 
 namespace {
 

@@ -11,9 +11,9 @@
 #include "audio/signal/audio_hal.h"
 #include "audio/signal/audio_resample.h"
 #include "audio/signal/audio_volume.h"
+#include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/log.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 

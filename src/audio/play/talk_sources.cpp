@@ -9,9 +9,9 @@
 #include "audio/play/frame_decoder.h"
 #include "audio/play/output.h"
 #include "platform/align.h"
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "system/rings.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 

@@ -1,7 +1,8 @@
 #include "audio/signal/audio_aec.h"
 
-#include "audio/signal/closed_library.h"
+#include "audio/signal/stage_library.h"
 #include "platform/log.h"
+#include "speech/noise_reduction.h"
 #include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "audio_aec");
@@ -76,31 +77,32 @@ i32 createAec(u32 slot)
     return -1;
 }
 
-} // namespace
-
-i32 dsp::openNoiseReduction(LibraryInstance &anr, const char *tag,
-                            const ZOR_AUDIO_PARAMETERS &parameters)
+i32 openNoiseReduction(dsp::LibraryInstance &anr, const char *tag,
+                       const ZOR_AUDIO_PARAMETERS &parameters)
 {
-    const LibraryResult result = openStage(noiseReduction, anr, tag, parameters, {{0, 3}});
+    const dsp::LibraryResult result =
+        dsp::openStage(noiseReduction, anr, tag, parameters, {{0, 3}});
     switch (result.failed) {
-    case LibraryResult::DONE:
+    case dsp::LibraryResult::DONE:
         LOG_INFO("addr:%p------------ size :%d ---------------", anr.memory, result.size);
         return 0;
-    case LibraryResult::SIZE:
+    case dsp::LibraryResult::SIZE:
         LOG_ERROR("ZOR_ANR_GetMemSize err:%x ", result.answer);
         break;
-    case LibraryResult::MEMORY:
+    case dsp::LibraryResult::MEMORY:
         LOG_ERROR("memory calloc failed!");
         break;
-    case LibraryResult::CREATION:
+    case dsp::LibraryResult::CREATION:
         LOG_ERROR("ZOR_ANR_Create err:%x ", result.answer);
         break;
-    case LibraryResult::SETTING:
+    case dsp::LibraryResult::SETTING:
         LOG_ERROR("ZOR_ANR_SetConfig err:%x ", result.answer);
         break;
     }
     return -1;
 }
+
+} // namespace
 
 i32 Audio_drvAecInit()
 {
@@ -113,7 +115,7 @@ i32 Audio_drvAecInit()
 i32 Audio_drvAnrInit()
 {
     for (u32 slot = 0; slot < AUDIO_AEC_SLOTS; slot++)
-        if (dsp::openNoiseReduction(slots[slot].anr, "AudAnr", parametersOf(slot)) != 0)
+        if (openNoiseReduction(slots[slot].anr, "AudAnr", parametersOf(slot)) != 0)
             return -1;
     return 0;
 }
@@ -166,4 +168,10 @@ i32 Audio_drvAnrProcess(u32 slot, const i16 *in, i16 *out, u32 samples)
         return -1;
     }
     return 0;
+}
+
+void dsp::makeNoiseReduction(LibraryInstance &instance, const char *tag)
+{
+    if (openNoiseReduction(instance, tag, {1, 16000, 16, 640}) != 0)
+        LOG_ERROR("Audio_SpeechKwsAnrInit err !!!");
 }

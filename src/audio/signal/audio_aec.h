@@ -1,7 +1,6 @@
 // Echo cancellation and noise reduction for the capture threads, in five stages that share nothing.
 #pragma once
 
-#include "audio/signal/closed_library.h"
 #include "dsp/types.h"
 
 /** The stages: 0 and 1 for 8,000 Hz, the others for 16,000 Hz. */
@@ -17,11 +16,3 @@ i32 Audio_drvAecProcess(u32 slot, const i16 *mic, const i16 *reference, i16 *aec
                         u32 samples);
 i32 Audio_drvAnrProcess(u32 slot, const i16 *in, i16 *out, u32 samples);
 }
-
-namespace dsp {
-
-/** Makes an instance of noise reduction, and logs what is refused. */
-i32 openNoiseReduction(LibraryInstance &anr, const char *tag,
-                       const ZOR_AUDIO_PARAMETERS &parameters);
-
-} // namespace dsp

@@ -2,7 +2,7 @@
 
 #include "audio/audio_status.h"
 #include "audio/signal/audio_volume.h"
-#include "audio/signal/closed_library.h"
+#include "audio/signal/stage_library.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 

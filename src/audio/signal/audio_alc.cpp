@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "audio/signal/audio_volume.h"
-#include "audio/signal/closed_library.h"
+#include "audio/signal/stage_library.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "audio_alc");

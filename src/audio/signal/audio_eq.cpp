@@ -5,7 +5,7 @@
 #include <mutex>
 
 #include "audio/audio_status.h"
-#include "audio/signal/closed_library.h"
+#include "platform/closed_library.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "audio_eq");

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <span>
 
-#include "audio/signal/closed_library.h"
+#include "platform/closed_library.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "audio_resample");

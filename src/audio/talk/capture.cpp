@@ -16,7 +16,6 @@
 #include "platform/log.h"
 #include "platform/thread.h"
 #include "system/callback.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 

@@ -12,7 +12,6 @@
 #include "platform/log.h"
 #include "platform/thread.h"
 #include "system/rings.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 

@@ -5,12 +5,12 @@
 #include "audio/signal/audio_aec.h"
 #include "audio/signal/audio_resample.h"
 #include "audio/signal/output_device.h"
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "speech/audio_dvpr.h"
 #include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "system/capabilities.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 

@@ -1,6 +1,4 @@
 // The debug overlay: while the host lets it run, the state of all modules stands on framebuffer 0.
-#include "display/fb_osd.h"
-
 #include <algorithm>
 #include <mutex>
 #include <optional>
@@ -249,16 +247,4 @@ i32 FbOsd_tskDelete()
     stop(gstOsdChnInfo);
     LOG_WARN("==============zor_demo FbOsd Disp stop===============");
     return 0;
-}
-
-void FbOsdGetCbFuncInfo(void *, u32)
-{
-}
-
-void FbOsdGetFaceNumInfo(u32)
-{
-}
-
-void FbOsdGetFacePosInfo(const NORM_RECT *)
-{
 }

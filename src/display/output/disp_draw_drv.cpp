@@ -4,7 +4,6 @@
 
 #include <algorithm>
 
-#include "display/fb_osd.h"
 #include "display/output/disp_mask.h"
 #include "display/sources/upright.h"
 #include "face/dfr_drv.h"
@@ -105,7 +104,6 @@ bool Disp_drvCalVoFacePose(const Road &road, const NORM_RECT &face, SAL_CROP &bo
     }
 
     const NORM_RECT shown = normalise(box, plane);
-    FbOsdGetFacePosInfo(&shown);
     if (g_stDispCommon.logFlag)
         LOG_INFO("pstFaceRoiPrm->x:%f,pstFaceRoiPrm->y:%f,pstFaceRoiPrm->w:%f,pstFaceRoiPrm->h:%f",
                  shown.x, shown.y, shown.w, shown.h);
@@ -207,7 +205,6 @@ i32 Disp_drvDrawAIDfrContent(DISP_CHN &chn, const DFR_FACE_PRM &faces)
     DISP_DEV &dev = *Disp_drvGetDev(chn.voDev);
     const bool hasMasks = takeMasks(dev, chn);
     chn.faceNum = faces.faceNum;
-    FbOsdGetFaceNumInfo(faces.faceNum);
     if (faces.faceNum == 0)
         return !hasMasks || hideBox(chn, -1) ? 0 : -1;
 

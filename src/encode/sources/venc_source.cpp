@@ -2,9 +2,9 @@
 #include "encode/sources/venc_source.h"
 
 #include "capture/capt_geometry.h"
-#include "encode/venc_usb.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
+#include "system/stream_pools.h"
 #include "vproc/eif_drv.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");

@@ -8,9 +8,9 @@
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
-#include "platform/vendor.h"
 #include "system/capabilities.h"
 #include "system/neural_engine.h"
+#include "system/vendor.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 

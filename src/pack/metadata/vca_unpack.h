@@ -3,7 +3,7 @@
 // for readers on other threads. Nothing feeds it yet.
 #pragma once
 
-#include "pack/metadata/analysis_result.h"
+#include "pack/analysis_result.h"
 
 constexpr u32 VCA_UNPACK_CHN_MAX = 4;
 

@@ -6,8 +6,8 @@
 #include <cstring>
 #include <string_view>
 
+#include "pack/analysis_result.h"
 #include "pack/byte_writer.h"
-#include "pack/metadata/analysis_result.h"
 #include "pack/metadata/private_block.h"
 #include "pack/mux.h"
 #include "platform/clock.h"

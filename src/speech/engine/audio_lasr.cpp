@@ -15,7 +15,6 @@
 #include <span>
 #include <utility>
 
-#include "audio/signal/audio_aec.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/thread.h"
@@ -24,6 +23,7 @@
 #include "speech/engine/speech_package.h"
 #include "speech/engine/svr_callback.h"
 #include "speech/hold_clock.h"
+#include "speech/noise_reduction.h"
 #include "speech/speech_feed.h"
 #include "speech/speech_queue.h"
 #include "speech/svr_hal.h"
@@ -177,12 +177,7 @@ i32 Audio_lasrMoudleInit()
         LOG_ERROR("Audio_lasrResourceCreate err!!!");
         return -1;
     }
-    // No stage runs sound through it yet.
-    if (!noiseReduction.handle &&
-        dsp::openNoiseReduction(noiseReduction, "audio_Lasr", {1, 16000, 16, 640}) != 0) {
-        LOG_ERROR("Audio_SpeechKwsAnrInit err !!!");
-        return -1;
-    }
+    dsp::makeNoiseReduction(noiseReduction, "audio_Lasr");
     pthread_t thread;
     if (SAL_thrCreate(&thread, LasrProcThrMain, dsp::middlePriority(), 0, nullptr) != 0) {
         LOG_ERROR("SAL_thrCreate err !!!");

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <span>
 
-#include "platform/audio_dump.h"
+#include "platform/sound.h"
 
 namespace dsp {
 

@@ -10,7 +10,6 @@
 #include <mutex>
 #include <optional>
 
-#include "audio/signal/audio_aec.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/thread.h"
@@ -18,6 +17,7 @@
 #include "speech/keywords/keyword_capture.h"
 #include "speech/keywords/keyword_dump.h"
 #include "speech/keywords/keyword_library.h"
+#include "speech/noise_reduction.h"
 #include "speech/speech_queue.h"
 #include "system/callback.h"
 #include "system/capabilities.h"
@@ -175,14 +175,6 @@ void *TskKwsProcMain(void *)
 // --- Start ---------------------------------------------------------------------------------------
 // Each step goes on where an earlier start has failed.
 
-/** No stage runs sound through it yet. */
-i32 Audio_SpeechKwsAnrInit()
-{
-    if (noiseReduction.handle)
-        return 0;
-    return dsp::openNoiseReduction(noiseReduction, "audio_Kws", {1, 16000, 16, 640});
-}
-
 i32 startLibrary()
 {
     std::lock_guard guard(lock);
@@ -200,10 +192,7 @@ i32 Audio_SpeechKwsInit()
         LOG_ERROR("Audio_drvKwsCapInit err !!!");
         return -1;
     }
-    if (Audio_SpeechKwsAnrInit() != 0) {
-        LOG_ERROR("Audio_SpeechKwsAnrInit err !!!");
-        return -1;
-    }
+    dsp::makeNoiseReduction(noiseReduction, "audio_Kws");
     if (startLibrary() != 0) {
         LOG_ERROR("Audio_drvKwsLibInit err !!!");
         return -1;

@@ -3,7 +3,7 @@
 
 #include <span>
 
-#include "audio/signal/closed_library.h"
+#include "platform/closed_library.h"
 #include "soc/keyword_spotter.h"
 
 namespace dsp {

@@ -14,16 +14,14 @@
 #include <cstring>
 #include <mutex>
 
-#include "audio/audio_status.h"
-#include "platform/audio_dump.h"
 #include "platform/clock.h"
 #include "platform/log.h"
+#include "platform/sound.h"
 #include "platform/worker.h"
 #include "soc/speech_synthesis.h"
 #include "speech/spoken_texts/audio_tts_ring.h"
 #include "speech/spoken_texts/audio_tts_text.h"
 #include "system/callback.h"
-#include "system/soc_start.h"
 
 LOG_SOURCE("DSP", "audio_tts");
 

@@ -8,10 +8,10 @@
 #include <cstring>
 #include <mutex>
 
-#include "audio/signal/audio_aec.h"
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
+#include "speech/noise_reduction.h"
 #include "speech/svr_hal.h"
 #include "speech/voiceprints/voice_dumps.h"
 #include "speech/voiceprints/voice_event.h"
@@ -51,14 +51,6 @@ i32 setSilence()
     return -1;
 }
 
-/** No stage runs sound through it yet. */
-i32 Audio_DvprAnrInit()
-{
-    if (noiseReduction.handle)
-        return 0;
-    return dsp::openNoiseReduction(noiseReduction, "audio_Dvpr", {1, 16000, 16, 640});
-}
-
 /** Makes what the module needs, once; under startLock. */
 i32 Audio_DvprModelInit()
 {
@@ -70,11 +62,11 @@ i32 Audio_DvprModelInit()
         LOG_ERROR("Svr_EngineInit ERR!!");
         return -1;
     }
-    if (setSilence() != 0 || importer.prepare() != 0 || Audio_DvprAnrInit() != 0 ||
-        listener.prepare() != 0) {
+    if (setSilence() != 0 || importer.prepare() != 0 || listener.prepare() != 0) {
         LOG_WARN("Audio_DvprModelInit error");
         return -1;
     }
+    dsp::makeNoiseReduction(noiseReduction, "audio_Dvpr");
     isStarted = true;
     return 0;
 }

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "dsp/audio.h"
-#include "platform/audio_dump.h"
+#include "platform/sound.h"
 
 namespace dsp {
 

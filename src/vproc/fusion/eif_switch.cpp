@@ -10,10 +10,10 @@
 #include "dsp/fusion.h"
 #include "encode/venc_drv.h"
 #include "face/dfr_drv.h"
+#include "platform/clock.h"
 #include "platform/log.h"
 #include "soc/isp.h"
 #include "system/capabilities.h"
-#include "system/soc_start.h"
 #include "vproc/fusion/bvproj.h"
 #include "vproc/fusion/eif_mod.h"
 

@@ -1,4 +1,4 @@
-// Start of the SoC's media interface with its common memory pools, and its clock.
+// Start of the SoC's media interface with its common memory pools.
 #pragma once
 
 #include "dsp/types.h"
@@ -14,6 +14,4 @@ i32 Sys_drvDelete();
 
 i32 SysHal_drvInit();
 i32 SysHal_drvDeInit();
-/** The SoC's clock in milliseconds; 0 until the media layer has been started. */
-u32 SysHal_drvGettime();
 }

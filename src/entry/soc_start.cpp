@@ -1,6 +1,6 @@
 // Starts the SoC's media interface: the common memory pools, planned for each board, then the units
 // that the board has. Called by the DSP-init command until it has succeeded.
-#include "system/soc_start.h"
+#include "entry/soc_start.h"
 
 #include <algorithm>
 
@@ -197,9 +197,4 @@ i32 SysHal_drvInit()
 i32 SysHal_drvDeInit()
 {
     return 0;
-}
-
-u32 SysHal_drvGettime()
-{
-    return g_stDspStatus.hdalInited ? hd_gettime_ms() : 0;
 }

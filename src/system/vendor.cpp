@@ -1,5 +1,5 @@
 // Start and end of the neural engine's driver and of the SoC's layers.
-#include "platform/vendor.h"
+#include "system/vendor.h"
 
 #include <cstdio>
 

@@ -1,4 +1,4 @@
-#include "audio/signal/closed_library.h"
+#include "audio/signal/stage_library.h"
 
 #include <algorithm>
 

@@ -1,5 +1,6 @@
-// Reads codes with the face engine of the ID-card reader.
+// Reads 2D codes with the face engine of the ID-card reader.
 #include "analytics/qr_dev.h"
+#include "face/dfr_hal.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "qr_drv");
@@ -7,6 +8,8 @@ LOG_SOURCE("DSP", "qr_drv");
 namespace {
 
 constexpr DFR_SIZE engineSize = {1280, 1024};
+
+QR_IDR_BUFFER buffer; // hosts search with one device only
 
 } // namespace
 
@@ -21,14 +24,13 @@ i32 Qr_drvIdrCreate(QR_DEV_INFO &dev)
         LOG_ERROR("IDR DFR_ALLOC_COM error");
         return -1;
     }
-    dev.idr.frame = dev.image;
+    buffer.frame = dev.image;
     return 0;
 }
 
 QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, CODE_RESULT &code)
 {
     const auto [width, height] = engineSize;
-    QR_IDR_BUFFER &buffer = dev.idr;
     auto &found = buffer.result;
     found = {};
     DfrHalProcPrm request = {width, height, DFR_PROC_CODE, &buffer};
@@ -44,4 +46,10 @@ QR_ANSWER Qr_drvIdrProc(QR_DEV_INFO &dev, CODE_RESULT &code)
             {first[0].x, first[0].y, second[0].x, second[0].y},
             found.angles[0]};
     return QR_CODE;
+}
+
+i32 Qr_drvIdrProcLog(u32 flag)
+{
+    buffer.prop.halLog[DFR_HAL_LOG_CODE] = flag;
+    return 0;
 }

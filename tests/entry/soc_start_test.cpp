@@ -1,12 +1,13 @@
 // Start of the SoC's media interface: its memory pools and its units on each board.
 #include "board/device/control.h"
-#include "system/soc_start.h"
+#include "entry/soc_start.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <set>
 
+#include "platform/clock.h"
 #include "soc/memory.h"
 #include "system/resource.h"
 #include "tests/support/test_host.h"

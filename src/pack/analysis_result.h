@@ -36,8 +36,7 @@ struct PRIV_PROCESS_OUT {
 static_assert(sizeof(PRIV_PROCESS_OUT) == 5320);
 
 extern "C" {
-/** The newest faces and motion. The device has one list of faces: it is the same for both cameras.
- */
+/** The newest faces and motion, from face/. The device's one list of faces is for both cameras. */
 i32 Priv_HalGetPrivOut(u32 chan, PRIV_PROCESS_OUT *out);
 i32 Priv_HalCpyPrivResult(const PRIV_PROCESS_OUT *src, PRIV_PROCESS_OUT *dst); // what is in use
 

@@ -1,4 +1,4 @@
-#include "platform/audio_dump.h"
+#include "platform/sound.h"
 
 #include <cstdarg>
 #include <cstdio>
