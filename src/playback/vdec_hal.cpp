@@ -10,6 +10,7 @@
 #include "dsp/codec.h"
 #include "pack/start_code.h"
 #include "pack/video_codec.h"
+#include "picture/jpeg_segments.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
@@ -279,7 +280,7 @@ i32 splitSets(CodedFrame &frame, const SetsForm &form)
 i32 classify(CodedFrame &frame)
 {
     const std::span<const u8> data = frame.data;
-    if (data.size() > unitHead && data[0] == 0xFF && data[1] == 0xD8) {
+    if (data.size() > unitHead && dsp::isJpeg(data)) {
         frame.isKey = true;
         return 0;
     }
