@@ -14,6 +14,9 @@
 //         ...
 //         DUP_askChanPutFrame(handle, &frame);
 //     }
+//
+// A picture is its borrower's until it is put back. Deleting the channel does not return it, and
+// takes away the handle that this needs.
 #pragma once
 
 #include "dsp/types.h"
