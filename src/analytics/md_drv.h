@@ -126,6 +126,7 @@ i32 ZorMd_drvStop(u32 chan);
 
 i32 ZorMd_drvCreateDupHandle(u32 chan);
 i32 ZorMd_drvDeleteDupHandle(u32 chan);
+/** Kept for its name. */
 i32 ZorMd_drvGetDupHandle(u32 chan, DUP_CHAN_HANDLE *handle); // uses the caller's own channel
 
 /** Of the sensor's detector, while that is in use. */

@@ -10,19 +10,19 @@ struct OCR_PARAM {
 };
 
 extern "C" {
-i32 Ocr_tskInit();
-i32 Ocr_CmdStart(u32 cmd, const OCR_PARAM *param);
-i32 Ocr_CmdSetPrm(u32 cmd, const OCR_PARAM *param);
-i32 Ocr_CmdStop(u32 cmd, const OCR_PARAM *param);
-i32 Ocr_CmdStartSaveYUV();
-i32 Ocr_CmdStoptSaveYUV();
+i32 Ocr_tskInit();                                  // kept for its name
+i32 Ocr_CmdStart(u32 cmd, const OCR_PARAM *param);  // kept for its name
+i32 Ocr_CmdSetPrm(u32 cmd, const OCR_PARAM *param); // kept for its name
+i32 Ocr_CmdStop(u32 cmd, const OCR_PARAM *param);   // kept for its name
+i32 Ocr_CmdStartSaveYUV();                          // kept for its name
+i32 Ocr_CmdStoptSaveYUV();                          // kept for its name
 
 i32 Ocr_drvInit();
 i32 Ocr_drvStart(const OCR_PARAM *param); // without a record: the visible camera
 i32 Ocr_drvStop(const OCR_PARAM *param);
 i32 Ocr_drvSetPrm(const OCR_PARAM *param); // nothing to set
 
-i32 Ocr_drvProcProcess(char *text);
-void Ocr_drvHelpInfo();
-const char *Ocr_tskGetFuncitonList();
+i32 Ocr_drvProcProcess(char *text);   // kept for its name
+void Ocr_drvHelpInfo();               // kept for its name
+const char *Ocr_tskGetFuncitonList(); // kept for its name
 }

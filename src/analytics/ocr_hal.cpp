@@ -7,6 +7,7 @@
 #include "platform/align.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
+#include "system/hardware_record.h"
 #include "system/neural_engine.h"
 #include "system/vendor.h"
 
@@ -111,7 +112,7 @@ i32 OcrHal_MemAlloc(SAL_FRAME_BUF *pOcrImgBuf)
     }
     u32 phyAddr = 0;
     void *virAddr = nullptr;
-    if (HAL_memAlloc("ocr", &phyAddr, &virAddr, memorySize, dsp::engineDdr()) != 0) {
+    if (HAL_memAlloc("ocr", &phyAddr, &virAddr, memorySize, dsp::largeDdr()) != 0) {
         LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", memorySize);
         return -1;
     }

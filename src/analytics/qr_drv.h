@@ -7,7 +7,7 @@ extern "C" {
 i32 Qr_tskInit();
 i32 Qr_CmdStart(u32 dev, const QR_PARAM *prm);
 i32 Qr_CmdStop(u32 dev, const QR_PARAM *prm);
-i32 Qr_CmdSetPrm();
+i32 Qr_CmdSetPrm(); // kept for its name
 i32 Qr_CmdStartSaveYUV();
 i32 Qr_CmdStoptSaveYUV();
 

@@ -245,7 +245,7 @@ extern "C" {
 extern AUDIO_DRV_STATUS g_stAudioDrvStatus;
 
 AUDIO_DRV_STATUS *Audio_drvGetDrvStatus();
-AUDIO_DRV_STATUS *Audio_getDrvStatus();
+AUDIO_DRV_STATUS *Audio_getDrvStatus(); // kept for its name
 }
 
 namespace dsp {

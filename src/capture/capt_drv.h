@@ -51,7 +51,7 @@ struct CAPT_CREATE_PRM {
 
 extern "C" {
 i32 Capt_drvInit();
-i32 Capt_drvDeInit();
+i32 Capt_drvDeInit(); // kept for its name
 i32 Capt_drvCreate(u32 chan, const CAPT_CREATE_PRM *prm);
 i32 Capt_drvDelete(u32 chan);
 i32 Capt_drvStart(u32 chan);

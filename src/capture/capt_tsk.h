@@ -37,15 +37,15 @@ struct CAPT_CHAN_HANDLE {
 
 extern "C" {
 i32 Capt_tskInit();
-i32 Capt_tskDeInit();
-i32 Capt_tskDelete(u32 chan);
+i32 Capt_tskDeInit();         // kept for its name
+i32 Capt_tskDelete(u32 chan); // kept for its name
 i32 CAPT_moduleCreate(u32 idx);
-i32 CAPT_moduleDelete();
+i32 CAPT_moduleDelete();                                    // kept for its name
 i32 CAPT_askCreateChan(u32 idx, CAPT_CHAN_HANDLE **handle); // once for each object
 
 i32 Capt_opGetBlit(CAPT_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);
 i32 Capt_opPutBlit(CAPT_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);
-i32 Capt_opBindBlit(CAPT_CHAN_HANDLE *handle, const void *bind);
+i32 Capt_opBindBlit(CAPT_CHAN_HANDLE *handle, const void *bind); // kept for its name
 i32 Capt_opSetBlitPrm(CAPT_CHAN_HANDLE *handle, const CAPT_BLIT_PRM *prm);
 
 const char *Capt_tskGetFuncitonList();

@@ -64,7 +64,7 @@ i32 VI_ISIF_PutFrame(u32 chan, SOC_VIDEO_FRAME *frame);
 i32 VI_ISIF_SetDepth(u32 chan, u32 depth);
 i32 VI_ISIF_GetPort(u32 chan, u32 *port);
 i32 VI_ISIF_GetVedioCount(u32 chan, u64 *count);
-i32 VI_ISIF_SetMirror(u32 chan);
+i32 VI_ISIF_SetMirror(u32 chan); // kept for its name
 
 i32 VI_ISIF_LightLevelMap(u32 chan, u32 level, u32 *mapped);
 }

@@ -7,10 +7,10 @@
 extern "C" {
 i32 VI_ISIF_GetReg(u32 chan, u32 address, u32 count); // logs the values
 i32 VI_ISIF_SetReg(u32 chan, u32 address, u32 value);
-i32 VI_ISIF_PrintfLowPowerStatus();
-i32 VI_ISIF_CatVcapFps();
+i32 VI_ISIF_PrintfLowPowerStatus(); // kept for its name
+i32 VI_ISIF_CatVcapFps();           // kept for its name
 
 /** Maps the pixels of a captured frame; ended by VI_ISIF_MunmapRaw. */
-i32 VI_ISIF_MMmpRaw(const SOC_VIDEO_FRAME *frame, u32 *address, u32 *size);
-i32 VI_ISIF_MunmapRaw(u32 address, u32 size);
+i32 VI_ISIF_MMmpRaw(const SOC_VIDEO_FRAME *frame, u32 *address, u32 *size); // kept for its name
+i32 VI_ISIF_MunmapRaw(u32 address, u32 size);                               // kept for its name
 }

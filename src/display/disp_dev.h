@@ -213,7 +213,7 @@ u32 Disp_drvGetDevChnMaxCnt(u32 voDev);
 /** 1 wakes the channel's thread; 0 parks it and returns when its turn is over. */
 i32 Disp_drvChnCtrl(DISP_CHN *chn, u32 enable);
 /** The same, if the channel is in the state `from`; else -1. */
-i32 Disp_drvChnChangStatus(DISP_CHN *chn, u32 from, u32 to);
+i32 Disp_drvChnChangStatus(DISP_CHN *chn, u32 from, u32 to); // kept for its name
 }
 
 namespace dsp {

@@ -62,7 +62,7 @@ void freePictures(DISP_LAYER &layer)
 /** The picture that the device shows, and the one in which two channels are put together. */
 i32 makePictures(DISP_LAYER &layer, u32 width, u32 height)
 {
-    const u32 ddr = Cpld_getDdrNum() == 2 ? 1 : 0;
+    const u32 ddr = dsp::largeDdr();
     const u32 size = dsp::alignUp(height, 16) * dsp::alignUp(width, 16) * 3 / 2;
     SAL_FRAME_BUF &merged = layer.mergeFrame;
     void *pixels = nullptr;

@@ -5,6 +5,7 @@
 
 extern "C" {
 i32 Disp_drvSaveFrame(const SAL_FRAME_BUF *frame, u32 voDev);
+/** Kept for its name. */
 i32 Disp_drvSaveEifFrame(const SAL_FRAME_BUF *frame, u32 voDev); // a fused picture, asked or not
 }
 

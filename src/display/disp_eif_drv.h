@@ -27,5 +27,5 @@ i32 Disp_drvEifIsStarted(const DISP_CHN *chn); // 0 while the job runs, else -1
  */
 i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame);
 /** Shows the caller's own fused picture on channel 0 of device 0, while the job runs. */
-i32 Disp_drvSendEifData(const SAL_FRAME_BUF *frame);
+i32 Disp_drvSendEifData(const SAL_FRAME_BUF *frame); // kept for its name
 }

@@ -25,10 +25,10 @@ DISP_LAST_SOURCE Disp_drvProcLast(DISP_CHN *chn, u32 addr, u32 alg, u32 inModule
 
 // The same for whoever shows a decoder by himself: get it for a channel without a source, then
 // pause it and let it go on while the channel runs.
-DISP_LAST_SOURCE Disp_drvProcLastVdec(DISP_CHN *chn, u32 vdecIdx, u32 alg);
-i32 Disp_drvGetHandleVdec(DISP_CHN *chn, u32 vdecIdx);
-i32 Disp_drvStopCheckInModuleVdec(DISP_CHN *chn);
-i32 Disp_drvStartCheckInModuleVdec(DISP_CHN *chn);
+DISP_LAST_SOURCE Disp_drvProcLastVdec(DISP_CHN *chn, u32 vdecIdx, u32 alg); // kept for its name
+i32 Disp_drvGetHandleVdec(DISP_CHN *chn, u32 vdecIdx);                      // kept for its name
+i32 Disp_drvStopCheckInModuleVdec(DISP_CHN *chn);                           // kept for its name
+i32 Disp_drvStartCheckInModuleVdec(DISP_CHN *chn);                          // kept for its name
 
 i32 Disp_drvPrintfAllBind(u32 voDev); // logs each channel's source
 }

@@ -46,10 +46,12 @@ void DrawARGBCharH3V3(const u8 *glyph, u32 *dst, u32 width, u32 height, u32 pitc
 
 // Nothing in the library needs these. The first two halve a drawn picture, whose lines are `pitch`
 // pixels apart; the second one keeps thin strokes.
+/** Kept for its name. */
 void DrawCharH0V0(const u16 *src, u16 *dst, u32 width, u32 height, u32 pitch, u32 colour);
+/** Kept for its name. */
 void DrawCharH0V0Colon(const u16 *src, u16 *dst, u32 width, u32 height, u32 pitch, u32 colour);
 /** Doubles the lines of a glyph, which stays one; `pitch` in bytes. */
-void DrawCharH1V2(const u8 *glyph, u8 *dst, u32 width, u32 height, u32 pitch);
+void DrawCharH1V2(const u8 *glyph, u8 *dst, u32 width, u32 height, u32 pitch); // kept for its name
 }
 
 namespace dsp {

@@ -94,7 +94,7 @@ i32 Venc_drvSetPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm, u32 applyFlag);
 i32 Venc_drvSwitchPrm(VENC_CHN *chn, const VENC_CHN_PRM *prm);
 i32 Venc_drvSavePrm(VENC_CHN_PRM *dst, const VENC_CHN_PRM *src);
 i32 Venc_drvSetDefaultPrm(VENC_CHN_PRM *prm);
-i32 Venc_drvSetDefaultPrivPrm(VENC_PRIV_PRM *priv);
+i32 Venc_drvSetDefaultPrivPrm(VENC_PRIV_PRM *priv); // kept for its name
 i32 Venc_drvSetPrivPrm(VENC_CHN *chn, const VENC_PRIV_PRM *priv);
 i32 Venc_drvRequestIDR(VENC_CHN *chn);
 i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height);
@@ -115,9 +115,9 @@ i32 Venc_drvEifIsStarted(); // 0 for yes, -1 for no
 i32 Venc_drvSetJobPrm(u32 prm);
 
 // Without effect.
-i32 Venc_drvEifCreate();
-i32 Venc_drvEifDelete();
-void DBG_switchWlOrIrCamera();
+i32 Venc_drvEifCreate();       // kept for its name
+i32 Venc_drvEifDelete();       // kept for its name
+void DBG_switchWlOrIrCamera(); // kept for its name
 }
 
 namespace dsp {

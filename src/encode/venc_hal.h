@@ -104,13 +104,16 @@ i32 Venc_halBindProc(u32 outPath, u32 destInPort, u32 bind); // 1 binds, 0 unbin
 i32 Venc_halSendDataToProc(u32 path, const SAL_FRAME_BUF *frame);
 
 // Nothing in the library needs these.
-i32 Hal_getFreeVencGroup(u32 *group); // 255 and -1 when all eight are taken
-i32 Hal_setFreeVencGroup(u32 group);
-i32 Venc_halStartOutChn(u32 path, u32 width, u32 height);
-i32 Venc_halGetDataFromProc(u32 path, SAL_FRAME_BUF *frame);
-i32 Venc_halPutDataToProc(u32 path, SAL_FRAME_BUF *frame);
+i32 Hal_getFreeVencGroup(u32 *group); // 255 and -1 when all eight are taken; kept for its name
+i32 Hal_setFreeVencGroup(u32 group);  // kept for its name
+i32 Venc_halStartOutChn(u32 path, u32 width, u32 height);    // kept for its name
+i32 Venc_halGetDataFromProc(u32 path, SAL_FRAME_BUF *frame); // kept for its name
+i32 Venc_halPutDataToProc(u32 path, SAL_FRAME_BUF *frame);   // kept for its name
+/** Kept for its name. */
 i32 Venc_halVideoScale(const SAL_FRAME_BUF *source, SAL_FRAME_BUF *destination);
-u32 Venc_halIsNeedCrop(u32 width, u32 height);                               // 1 for yes
+/** Kept for its name. */
+u32 Venc_halIsNeedCrop(u32 width, u32 height); // 1 for yes
+/** Kept for its name. */
 i32 Venc_halCalCropInfo(u32 width, u32 height, u32 maxWidth, u32 maxHeight); // 0 when it fits
 }
 

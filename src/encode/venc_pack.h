@@ -54,6 +54,7 @@ extern VENC_MP4_PACKER gstMuxMp4DrvCtrl[VENC_DEV_MAX][DSP_STREAM_CNT];
 i32 Venc_drvMuxCreate(u32 type, u32 *handle);
 i32 Venc_drvPackCreate(u32 dev, u32 sub, const VENC_PACK_FLAGS *flags, VENC_PACKERS *packers);
 i32 Venc_drvFramePack(VENC_CHN *chn);
+/** Kept for its name. */
 i32 Venc_drvTransRtpPack(MUX_IN_DATA_BUFF *in, const VENC_PACKERS *source); // into the re-pack ring
 }
 

@@ -40,6 +40,7 @@ i32 Venc_tskSwitchVisrc(u32 src);
 i32 Venc_tskStartEncode(u32 dev, u32 sub, VENC_TSK_STREAM *stream);
 i32 Venc_tskStopEncode(VENC_TSK_STREAM *stream);
 
+/** Kept for its name. */
 i32 Venc_tskGetDupHandle(u32 dev, u32 sub, DUP_CHAN_HANDLE **out); // only checks its arguments
 const char *Venc_tskGetFuncitonList();
 }

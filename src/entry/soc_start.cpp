@@ -83,7 +83,7 @@ i32 SysHal_com_mem()
 
     PoolPlan plan;
     u32 boardType = SystemPrm_getDevBoardType();
-    u32 largeDdr = Cpld_getDdrNum() == 2 ? 1 : 0;
+    u32 largeDdr = dsp::largeDdr();
     if (withoutCamera.contains(boardType))
         plan.length = 1; // the first entry is the camera's and stays empty
     else if (boardType != 132)

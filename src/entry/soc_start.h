@@ -5,9 +5,9 @@
 
 extern "C" {
 i32 Sys_tskCreate(u32 boardType);
-i32 Sys_tskDelete();
+i32 Sys_tskDelete(); // kept for its name
 i32 Sys_tskInit();
-i32 Sys_tskDeInit();
+i32 Sys_tskDeInit(); // kept for its name
 
 i32 Sys_drvCreate(u32 boardType);
 i32 Sys_drvDelete();

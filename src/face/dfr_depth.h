@@ -8,7 +8,7 @@ struct FACE_DEPTH_INST_PARAM;
 extern "C" {
 i32 Dfr_DepthCreate();
 i32 Dfr_DepthParam(const DFR_CALIB_PARAM *calib);          // resets the tuning
-i32 Dfr_DepthInstParam(const FACE_DEPTH_INST_PARAM *inst); // tuning, for trials
+i32 Dfr_DepthInstParam(const FACE_DEPTH_INST_PARAM *inst); // tuning, for trials; kept for its name
 i32 Dfr_DepthResolution(u32 width, u32 height);
 
 /** Of a face with its five points, in metres; 1000 without a calibration. */

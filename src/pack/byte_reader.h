@@ -25,7 +25,6 @@ public:
     u32 byte() { return bits(8); }
     u32 half() { return bits(16); }
     u32 word() { return bits(32); }
-    u32 halfLittleEndian() { return __builtin_bswap16(static_cast<u16>(half())); }
     u32 wordLittleEndian() { return __builtin_bswap32(word()); }
 
     /** A field of up to 32 bits, most significant first. */

@@ -42,7 +42,7 @@ i32 Cipher_drvDeInit();
 
 /** Chooses what the channel's creation will make. */
 i32 Cipher_drvSetRtpPack(u32 chn);
-i32 Cipher_drvSetPSPack(u32 chn);
+i32 Cipher_drvSetPSPack(u32 chn);                  // kept for its name
 i32 Cipher_drvEncryptCreate(u32 chn, u32 algType); // once; later calls change nothing
 i32 Cipher_drvDecryptCreate(u32 chn, u32 algType);
 i32 Cipher_drvSetEncryptPrm(u32 chn, const CIPHER_CONFIG_INFO *cfg);

@@ -116,13 +116,14 @@ struct MP4MUX_INDEX_PARAM {
 extern "C" {
 u32 MP4MUX_GetMemSize(MP4MUX_PARAM *param);
 u32 MP4MUX_Create(MP4MUX_PARAM *param, void **handle);
-u32 MP4MUX_Process(void *handle, MP4MUX_PROC_PARAM *call);
+u32 MP4MUX_Process(void *handle, MP4MUX_PROC_PARAM *call); // kept for its name
 /** In modes 0 and 1 without a reserve, the next frame begins a new file. */
 u32 MP4MUX_BuildIndex(void *handle, MP4MUX_INDEX_PARAM *index);
 u32 MP4MUX_Detroy(void *handle);
 
 // Fragmented modes.
-u32 MP4MUX_SetFMP4Para(void *handle, MP4MUX_FMP4_PARA *para);
+u32 MP4MUX_SetFMP4Para(void *handle, MP4MUX_FMP4_PARA *para); // kept for its name
+/** Kept for its name. */
 u32 MP4MUX_BuildSegmentIndex(void *handle, MP4MUX_SEGMENT_PARAM *segment); // ends the open one
 }
 

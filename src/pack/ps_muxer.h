@@ -77,8 +77,8 @@ struct PSMUX_PROC_PARAM {
 extern "C" {
 u32 PSMUX_GetMemSize(PSMUX_PARAM *param);
 u32 PSMUX_Create(PSMUX_PARAM *param, void **handle);
-u32 PSMUX_ResetStreamInfo(void *handle, PSMUX_STREAM_INFO *stream);
+u32 PSMUX_ResetStreamInfo(void *handle, PSMUX_STREAM_INFO *stream); // kept for its name
 u32 PSMUX_Process(void *handle, PSMUX_PROC_PARAM *call);
-u32 PSMUX_is_vaild_stream_id(u32 id, void *handle);
+u32 PSMUX_is_vaild_stream_id(u32 id, void *handle); // kept for its name
 u32 PSMUX_mpeg2_crc(const u8 *data, u32 length);
 }

@@ -77,7 +77,7 @@ u32 RTPPACK_GetMemSize(RTPPACK_PARAM *param);
 u32 RTPPACK_Create(RTPPACK_PARAM *param, void **handle);
 u32 RTPPACK_ResetStreamInfo(void *handle, const RTPPACK_STREAM_INFO *stream);
 u32 RTPPACK_Process(void *handle, RTPPACK_PROC_PARAM *call);
-u32 RTPPACK_SetSecureInfo();
+u32 RTPPACK_SetSecureInfo(); // kept for its name
 }
 
 namespace dsp {

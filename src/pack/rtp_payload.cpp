@@ -3,10 +3,10 @@
 #include "pack/rtp_payload.h"
 
 #include <algorithm>
-#include <iterator>
 #include <span>
 
 #include "pack/video_codec.h"
+#include "picture/jpeg_segments.h"
 
 namespace dsp {
 namespace {
@@ -164,16 +164,8 @@ WriteRtpPayloadHeader rtpAudioFormat(u32 streamType)
 
 i32 findScanData(const u8 *picture, u32 length)
 {
-    constexpr u8 skipped[] = {0xC0, 0xC4, 0xDB, 0xDD, 0xE0, 0xEF, 0xFE};
-    for (u32 at = 0; at + 4 <= length;) {
-        u32 segmentEnd = at + 2 + (picture[at + 2] << 8 | picture[at + 3]);
-        if (picture[at] == 0xFF && picture[at + 1] == 0xDA)
-            return segmentEnd <= length ? static_cast<i32>(segmentEnd) : -1;
-        bool isSegment = picture[at] == 0xFF && std::find(std::begin(skipped), std::end(skipped),
-                                                          picture[at + 1]) != std::end(skipped);
-        at = isSegment ? segmentEnd : at + 1;
-    }
-    return -1;
+    const std::span<const u8> scan = findJpegSegment({picture, length}, jpegScan);
+    return scan.empty() ? -1 : static_cast<i32>(scan.data() + scan.size() - picture);
 }
 
 } // namespace dsp

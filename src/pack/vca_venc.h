@@ -30,7 +30,7 @@ i32 Vca_vencMakeAlgPackInit();
 i32 Vca_vencMakeAlgPack(const VCA_VENC_PICTURE *picture);
 
 // Parts of the packets; the last one is in none yet.
-i32 Vca_vencMakeAlgIvsInfoHdr(u8 *header); // 8 bytes
-i32 Vca_vencMakeAlgPosInfoHdr(u8 *header); // 8 bytes
-i32 Vca_vencMakeAlgSyncCmd(u8 *command);   // 24 bytes
+i32 Vca_vencMakeAlgIvsInfoHdr(u8 *header); // 8 bytes; kept for its name
+i32 Vca_vencMakeAlgPosInfoHdr(u8 *header); // 8 bytes; kept for its name
+i32 Vca_vencMakeAlgSyncCmd(u8 *command);   // 24 bytes; kept for its name
 }

@@ -24,14 +24,18 @@ struct SAL_BMP_INFO {
 static_assert(sizeof(SAL_BMP_INFO) == 16);
 
 extern "C" {
-/** nv12Out needs room for width x height x 3 / 2 bytes: see dsp::decodeBmp for outside pictures. */
+/**
+ * nv12Out needs room for width x height x 3 / 2 bytes: see dsp::decodeBmp for outside pictures.
+ * Kept for its name.
+ */
 i32 SAL_bmpPicDec(const u8 *bmp, u32 len, u8 *nv12Out, u32 *pWidth, u32 *pHeight);
 /** The writers replace the NV12 picture in its own buffer of bufSize bytes. */
 i32 SAL_nv12Tobmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen);
 /** 32 bits a pixel, of every pixelInter-th pixel and row; the top row comes first. */
 i32 SAL_nv12To32Bmp(u8 *nv12, u32 width, u32 height, u32 bufSize, u32 *pBmpLen, u32 pixelInter);
-i32 SAL_32bitBmpGetInfo(const u8 *bmp, u32 len, SAL_BMP_INFO *pInfo);
-i32 SAL_bmpTonv12(const SAL_BMP_PIC *pPic, u8 *nv12Out);
+i32 SAL_32bitBmpGetInfo(const u8 *bmp, u32 len, SAL_BMP_INFO *pInfo); // kept for its name
+i32 SAL_bmpTonv12(const SAL_BMP_PIC *pPic, u8 *nv12Out);              // kept for its name
+/** Kept for its name. */
 i32 SAL_bmpToBGRY(const SAL_BMP_PIC *pPic, u32 width, u32 height, u8 *yOut, u8 *bOut, u8 *gOut,
                   u8 *rOut);
 }

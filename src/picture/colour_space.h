@@ -15,6 +15,7 @@ enum VcaConversion : u32 {
 };
 
 extern "C" {
+/** Kept for its name. */
 void VCA_cvt_color_img(const u8 *in0, const u8 *in1, const u8 *in2, u8 *out0, u8 *out1, u8 *out2,
                        u32 w, u32 h, u32 code);
 void VCA_cvt_YUV2RGB_img(const u8 *y, const u8 *u, const u8 *v, u8 *r, u8 *g, u8 *b, u32 w, u32 h);
@@ -27,5 +28,5 @@ void VCA_cvt_YUV420MV2RGB_img(const u8 *y, const u8 *uv, u8 *r, u8 *g, u8 *b, u3
 void VCA_cvt_YUV420MV2HSV_img(const u8 *y, const u8 *uv, u8 *hOut, u8 *sOut, u8 *vOut, u32 w,
                               u32 h);
 /** Red, green, blue to the first three bytes of each pixel; the fourth stays. */
-void VCA_cvt_YUV4202ARGB_img(const u8 *nv12, u8 *out, u32 w, u32 h);
+void VCA_cvt_YUV4202ARGB_img(const u8 *nv12, u8 *out, u32 w, u32 h); // kept for its name
 }

@@ -24,10 +24,10 @@ enum ZordsResult : u32 {
 
 extern "C" {
 u32 ZORDS_DownSmpOneFrame_NV12(const ZORDS_FRAME_PRM *pPrm);
-u32 ZORDS_DownSmpOneFrame_I420(const ZORDS_FRAME_PRM *pPrm);
+u32 ZORDS_DownSmpOneFrame_I420(const ZORDS_FRAME_PRM *pPrm); // kept for its name
 /** I420 without gaps: srcStride and srcPadRows are ignored, all sizes are multiples of 4. */
-u32 ZORDS_DownSmpOneFrame(const ZORDS_FRAME_PRM *pPrm);
-u32 ZORDS_DownSmpOneFrame_Y(const ZORDS_FRAME_PRM *pPrm);
+u32 ZORDS_DownSmpOneFrame(const ZORDS_FRAME_PRM *pPrm);   // kept for its name
+u32 ZORDS_DownSmpOneFrame_Y(const ZORDS_FRAME_PRM *pPrm); // kept for its name
 
 /** One plane, shrunk by `ratio` to w x h bytes; the last counts w and h in chroma pairs. */
 using ZORDS_SAMPLER = void(u8 *dst, const u8 *src, u32 w, u32 h, u32 dstPitch, u32 srcPitch,

@@ -18,6 +18,7 @@ i32 preproc_init_parm_dsp(SOC_PREPROC_PARM *parm, u32 srcPhyAddr, u32 dstPhyAddr
                           u32 inFormat);
 
 // The same in software, for comparison.
+/** Kept for its name. */
 i32 ZOR_NIA_YUV2BGRG_HW98535_Process(const SOC_FACE_IMAGE *src, const SOC_FACE_IMAGE *dst);
 i32 TEST_NT_YUV2BGRG(const u8 *yuv, u8 *bgrg, u32 width, u32 height);
 i32 TEST_NT_Cvt_YUV420MV2RGB_img(const u8 *y, const u8 *uv, u8 *red, u8 *green, u8 *blue, u32 width,

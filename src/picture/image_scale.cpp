@@ -56,7 +56,7 @@ void composePlane(u8 *dst, u32 dstPitch, const u8 *src, u32 srcPitch, u32 width,
 i32 allocBuffer(SAL_FRAME_BUF &frame, const char *name, u32 size)
 {
     void *address = nullptr;
-    u32 ddr = Cpld_getDdrNum() == 2 ? 1 : 0;
+    u32 ddr = dsp::largeDdr();
     if (HAL_memAlloc(name, &frame.phyAddr[0], &address, size, ddr) != 0)
         return -1;
     frame.virAddr[0] = static_cast<u8 *>(address);

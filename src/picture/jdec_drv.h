@@ -58,9 +58,9 @@ i32 Jdec_drvUsbCamProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut);
 i32 Jdec_drvUsbCamProcExt(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut);
 i32 Jdec_drvUsbCamAskCreatechn(u32 idx, JDEC_CHAN **pHandle);
 
-i32 Jdec_drvInit(); // creates the hardware channels; 0 also when they exist
-i32 Jdec_drvDeInit();
-i32 Jdec_drvSetPrm(u32 chan, u32 prm);
+i32 Jdec_drvInit();                    // creates the hardware channels; 0 also when they exist
+i32 Jdec_drvDeInit();                  // kept for its name
+i32 Jdec_drvSetPrm(u32 chan, u32 prm); // kept for its name
 i32 Jdec_drvInformation(const u32 *pJdecInfo); // the largest picture that the faces use, in pixels
 i32 Jdec_drvPrintVersion(u32 toConsole);
 }

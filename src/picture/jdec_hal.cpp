@@ -38,11 +38,6 @@ constexpr u32 sizeWord = 2;
 
 JDEC_CHAN gStJdecHalCtrl[JDEC_CHAN_COUNT];
 
-u32 ddrId()
-{
-    return Cpld_getDdrNum() == 2 ? 1 : 0;
-}
-
 /** Copies a coded picture into the channel's bitstream area. */
 SOC_BITSTREAM writeStream(JDEC_CHAN &chan, const SAL_FRAME_BUF &pic)
 {
@@ -54,7 +49,7 @@ SOC_BITSTREAM writeStream(JDEC_CHAN &chan, const SAL_FRAME_BUF &pic)
     stream.signature = SOC_STREAM_SIGNATURE;
     stream.codec = SOC_CODEC_JPEG;
     stream.timeUs = hd_gettime_us();
-    stream.ddrId = ddrId();
+    stream.ddrId = dsp::largeDdr();
     stream.phyAddr = chan.phyAddr + chan.writePos;
     stream.size = pic.bufLen;
     stream.block = chan.block;
@@ -121,7 +116,7 @@ i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out)
 /** The channel's bitstream area outlives the channel's end. */
 i32 takeStreamArea(JDEC_CHAN &chan)
 {
-    u32 block = hd_common_mem_get_block(commonPool, blockSize, ddrId());
+    u32 block = hd_common_mem_get_block(commonPool, blockSize, dsp::largeDdr());
     if (block == SOC_NO_BLOCK) {
         LOG_ERROR("get block fail, blk = 0x%x", block);
         return -1;
@@ -275,7 +270,7 @@ i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
     }
 
     SOC_VIDEO_FRAME frame = {};
-    if (i32 result = Jdec_halMemAlloc(&frame, 0, ddrId())) {
+    if (i32 result = Jdec_halMemAlloc(&frame, 0, dsp::largeDdr())) {
         LOG_ERROR("get_video_frame_buf error(%d) !!\r", result);
         return -1;
     }
@@ -319,7 +314,7 @@ i32 Jdec_halUsbCamHardProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
 
     // The decoded picture leaves through the bound output: nobody maps the block.
     SOC_VIDEO_FRAME frame = {};
-    if (i32 result = Jdec_halMemAlloc(&frame, 1, ddrId())) {
+    if (i32 result = Jdec_halMemAlloc(&frame, 1, dsp::largeDdr())) {
         LOG_ERROR("get_video_frame_buf error(%d) !!\r", result);
         return -1;
     }

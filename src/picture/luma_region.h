@@ -10,6 +10,7 @@ i32 SAL_CalAreaAvgLumaInYuv(u32 x, u32 y, u32 w, u32 h, u32 picW, u32 picH, cons
 i32 SAL_CreateOneNv21ColorBox(u32 x, u32 y, u32 w, u32 h, u32 picW, u32 picH, const u8 *rgb,
                               u8 *nv21);
 /** A chart of 24 colour boxes on grey. */
-i32 SAL_Create24BitNV21(u32 picW, u32 picH, u8 *nv21);
+i32 SAL_Create24BitNV21(u32 picW, u32 picH, u8 *nv21); // kept for its name
+/** Kept for its name. */
 i32 SAL_CopyYrectFromYuv(u32 x, u32 y, u32 w, u32 h, u32 picW, u32 picH, const u8 *yPlane, u8 *dst);
 }

@@ -20,8 +20,9 @@ i32 SAL_WriteFile(const char *path, const void *buf, u32 len);   // appends
 i32 SAL_WriteFileWb(const char *path, const void *buf, u32 len); // replaces
 i32 SAL_ReadFile(const char *path, void *buf, u32 bufLen);       // the number of bytes read, or -1
 i32 SAL_fileWrite(const void *buf, u32 size, u32 n, FILE *stream);
-i32 SAL_fileRead(void *buf, u32 size, u32 n, FILE *stream);
+i32 SAL_fileRead(void *buf, u32 size, u32 n, FILE *stream); // kept for its name
 i32 SAL_dumpDataToFile(const void *data, u32 len, const char *path);
+/** Kept for its name. */
 i32 SAL_fileSaveSP420ToPlanar(const u8 *data, u32 width, u32 height, const u32 strides[2],
                               FILE *stream);
 i32 SAL_WriteMp4File(const char *path, const void *index, u32 indexLen);

@@ -34,6 +34,6 @@ extern "C" {
 /** Of the buffer records only phyAddr and stride are read. */
 i32 GfxControl(u32 op, const SAL_FRAME_BUF *srcBuf, const GFX_FRAME_PRM *srcPrm,
                const SAL_FRAME_BUF *dstBuf, const GFX_FRAME_PRM *dstPrm);
-i32 NtGfx_DownSample();
-i32 NtGfx_I420toNV12();
+i32 NtGfx_DownSample(); // kept for its name
+i32 NtGfx_I420toNV12(); // kept for its name
 }

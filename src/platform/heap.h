@@ -15,12 +15,12 @@ static_assert(sizeof(SAL_MEM_HEAD) == 12);
 
 extern "C" {
 void *SAL_memAlloc(u32 size, const char *name);
-void *SAL_memCalloc(u32 size);
+void *SAL_memCalloc(u32 size); // kept for its name
 void *SAL_memAlign(u32 size, u32 align, const char *name);
 i32 SAL_allocMemFree(void *block);
 u32 SAL_memTotalLen();
-u32 SAL_memPageSize();
-u32 **SAL_memArray2D(u32 rows, u32 cols);
+u32 SAL_memPageSize();                    // kept for its name
+u32 **SAL_memArray2D(u32 rows, u32 cols); // kept for its name
 
 /** Inlined where it is called, so that a small copy costs no more than memcpy does. */
 inline __attribute__((gnu_inline)) void *SAL_memCpy(void *destination, const void *source,

@@ -36,6 +36,6 @@ i32 SAL_memListDelNode(SAL_MEM_LINK *delLink, SAL_MEM_LINK *headLink);
 SAL_MEM_LINK *SAL_memListSortNode(SAL_MEM_LIST_COMPARE compare);
 i32 SAL_memListSortSize(const SAL_MEM_LINK *a, const SAL_MEM_LINK *b);
 i32 SAL_memListSortName(const SAL_MEM_LINK *a, const SAL_MEM_LINK *b);
-SAL_MEM_LINK *SAL_memList();
+SAL_MEM_LINK *SAL_memList(); // kept for its name
 void SAL_memSetListHead(SAL_MEM_LINK *link);
 }

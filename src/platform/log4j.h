@@ -8,7 +8,7 @@
 extern "C" {
 i32 Log4j_recordLevel(u32 level); // 0 when lines of this level are forwarded, else -1
 i32 Log4j_updateSyncStatus(u32 flag);
-u32 Log4j_getSyncStatus();
+u32 Log4j_getSyncStatus(); // kept for its name
 i32 Log4j_setRecordLevel(u32 level);
 i32 Log4j_init();
 }

@@ -13,8 +13,8 @@ i32 SAL_mutexCreate(u32 type, SAL_MUTEX **mutex);
 i32 SAL_mutexDelete(SAL_MUTEX *mutex);
 i32 SAL_mutexLock(SAL_MUTEX *mutex);
 i32 SAL_mutexUnlock(SAL_MUTEX *mutex);
-i32 SAL_mutexWait(SAL_MUTEX *mutex);
-i32 SAL_mutexTimeOutWait(SAL_MUTEX *mutex, u32 milliseconds); // -2 on time-out
+i32 SAL_mutexWait(SAL_MUTEX *mutex);                          // kept for its name
+i32 SAL_mutexTimeOutWait(SAL_MUTEX *mutex, u32 milliseconds); // -2 on time-out; kept for its name
 i32 SAL_mutexSignal(SAL_MUTEX *mutex);
 }
 

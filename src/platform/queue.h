@@ -14,5 +14,5 @@ i32 SAL_queDelete(SAL_QUE *queue);
 i32 SAL_quePut(SAL_QUE *queue, u32 value, u32 timeout);  // -1 full, -2 time-out
 i32 SAL_queGet(SAL_QUE *queue, u32 *value, u32 timeout); // -1 empty, -2 time-out
 u32 SAL_queGetCount(SAL_QUE *queue);
-u32 SAL_queIsEmpty(SAL_QUE *queue);
+u32 SAL_queIsEmpty(SAL_QUE *queue); // kept for its name
 }

@@ -8,7 +8,7 @@
 
 extern "C" {
 /** Splits text in place; words needs room for every word and the NULL after them. */
-i32 SAL_strtok(char *text, const char *delimiters, char **words);
+i32 SAL_strtok(char *text, const char *delimiters, char **words); // kept for its name
 }
 
 namespace dsp {

@@ -20,9 +20,9 @@ i32 SAL_thrInheritCreate(pthread_t *thread, SAL_THR_ENTRY entry, u32 priority, u
                          void *arg);
 i32 SAL_setThrName(const char *name);
 i32 SAL_thrJoin(pthread_t *thread);
-void SAL_thrDelete(pthread_t *thread);
-i32 SAL_thrChangePri(pthread_t *thread, u32 priority);
-void SAL_thrExit(void *result);
+void SAL_thrDelete(pthread_t *thread);                 // kept for its name
+i32 SAL_thrChangePri(pthread_t *thread, u32 priority); // kept for its name
+void SAL_thrExit(void *result);                        // kept for its name
 }
 
 namespace dsp {

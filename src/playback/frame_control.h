@@ -39,17 +39,17 @@ extern FRM_CTRL_STATUS g_stVdecFrmCtrlStatus;
 i32 Utils_doSkipFrame(SKIP_CONTEXT *ctx); // -1 keeps the picture, 0 drops it
 
 i32 FrmCtrl_drvInit(u32 chan, FRM_CTRL_INFO **out);
-i32 FrmCtrl_drvDelete(FRM_CTRL_INFO **rec);
+i32 FrmCtrl_drvDelete(FRM_CTRL_INFO **rec); // kept for its name
 /** Whether a stream at this rate has pictures to spare: then *skip is 1. */
 i32 FrmCtrl_drvCtrlProc(FRM_CTRL_INFO **rec, u32 frames, u32 measuredFps, u32 *skip);
 /** A feeder's count and rate; sleeps as long as it should wait. */
 i32 FrmCtrl_drvSetFrmInfo(FRM_CTRL_INFO **rec, const u32 pair[2]);
-i32 FrmCtrl_drvOpenDebug(FRM_CTRL_INFO **rec); // 0: each decision is printed
+i32 FrmCtrl_drvOpenDebug(FRM_CTRL_INFO **rec); // 0: each decision is printed; kept for its name
 
 // Debug commands, which the debug shell does not list.
-i32 FrmCtrl_drvProcProcess(char *text);
-void FrmCtrl_drvHelpInfo();
-const char *FrmCtrl_tskGetFuncitonList();
+i32 FrmCtrl_drvProcProcess(char *text);   // kept for its name
+void FrmCtrl_drvHelpInfo();               // kept for its name
+const char *FrmCtrl_tskGetFuncitonList(); // kept for its name
 }
 
 namespace dsp {

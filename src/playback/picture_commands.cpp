@@ -4,6 +4,7 @@
 #include "dsp/decode.h"
 #include "picture/bmp.h"
 #include "picture/jdec_drv.h"
+#include "picture/jpeg_segments.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
 #include "platform/heap.h"
@@ -81,7 +82,7 @@ i32 Vdec_tskHostDecJpeg(u32, u32, void *param)
         LOG_ERROR("pData is NULL !");
         return -1;
     }
-    if (prm->dataLen < 2 || prm->data[0] != 0xFF || prm->data[1] != 0xD8)
+    if (!dsp::isJpeg({prm->data, prm->dataLen}))
         return 0;
     const bool wantsBmp = prm->outType == JDEC_OUT_BMP24 || prm->outType == JDEC_OUT_BMP32 ||
                           prm->outType == JDEC_OUT_BMP32_HALF;

@@ -40,10 +40,12 @@ struct VDEC_PLAT_DEC {
 };
 
 extern "C" {
-i32 Vdec_drvSetDecodeMode(u32 chan, u32 mode);          // VDEC_DECODE_MODE
+i32 Vdec_drvSetDecodeMode(u32 chan, u32 mode); // VDEC_DECODE_MODE; kept for its name
+/** Kept for its name. */
 i32 Vdec_drvSetFrmInfo(u32 chan, u32 frames, u32 time); // as FrmCtrl_drvSetFrmInfo
 /** The host gets STREAM_ELEMENT_DEC_CAP_INFO with the third frame from now on. */
-i32 Vdec_drvSetCapEn(u32 chan);
+i32 Vdec_drvSetCapEn(u32 chan); // kept for its name
+/** Kept for its name. */
 i32 Vdec_drvBindBlit(VDEC_CHAN_HANDLE *handle, const VDEC_BIND_PRM *prm, u32 mode);
 
 /** Appends a coded frame to a file, when the debug shell has asked for it. */

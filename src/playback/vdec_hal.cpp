@@ -10,6 +10,7 @@
 #include "dsp/codec.h"
 #include "pack/start_code.h"
 #include "pack/video_codec.h"
+#include "picture/jpeg_segments.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
@@ -128,11 +129,6 @@ struct VDEC_HAL_CTRL {
 namespace {
 
 VDEC_HAL_CTRL channels[VDEC_HAL_MAX_CHN];
-
-u32 secondDdr()
-{
-    return Cpld_getDdrNum() == 2 ? 1 : 0;
-}
 
 /** Logs a unit's refusal; the text has room for the channel and the result. */
 bool isDone(i32 result, const char *failure, u32 chan)
@@ -279,7 +275,7 @@ i32 splitSets(CodedFrame &frame, const SetsForm &form)
 i32 classify(CodedFrame &frame)
 {
     const std::span<const u8> data = frame.data;
-    if (data.size() > unitHead && data[0] == 0xFF && data[1] == 0xD8) {
+    if (data.size() > unitHead && dsp::isJpeg(data)) {
         frame.isKey = true;
         return 0;
     }
@@ -345,7 +341,7 @@ SOC_BITSTREAM writeStream(VDEC_HAL_CTRL &hal, std::span<const u8> data)
     stream.signature = SOC_STREAM_SIGNATURE;
     stream.codec = hal.codec;
     stream.timeUs = hd_gettime_us();
-    stream.ddrId = secondDdr();
+    stream.ddrId = dsp::largeDdr();
     stream.phyAddr = buf.memory.phyAddr;
     stream.size = data.size();
     stream.block = buf.memory.blk;
@@ -361,7 +357,7 @@ i32 Vdec_halAllocFrameBuf(const VDEC_HAL_CTRL &hal, SOC_VIDEO_FRAME &frame)
     for (u32 tries = 0; block == SOC_NO_BLOCK && tries < blockTries; tries++) {
         if (tries)
             SAL_msleep(pauseMs);
-        block = hd_common_mem_get_block(commonPool, size, secondDdr());
+        block = hd_common_mem_get_block(commonPool, size, dsp::largeDdr());
     }
     if (block == SOC_NO_BLOCK) {
         LOG_ERROR("Vdec_halAllocFrameBuf error(%d) !!\r", -1);
@@ -369,7 +365,7 @@ i32 Vdec_halAllocFrameBuf(const VDEC_HAL_CTRL &hal, SOC_VIDEO_FRAME &frame)
     }
     frame = {};
     frame.signature = SOC_FRAME_SIGNATURE;
-    frame.ddrId = secondDdr() ? HAL_DDR_SECOND : HAL_DDR_FIRST;
+    frame.ddrId = dsp::largeDdr() ? HAL_DDR_SECOND : HAL_DDR_FIRST;
     frame.pixelFormat = SOC_FORMAT_NV12;
     frame.width = hal.width;
     frame.height = hal.height;

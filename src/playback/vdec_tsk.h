@@ -83,7 +83,7 @@ extern "C" {
 extern VDEC_OBJ_COMMON g_stVdecObjCommon;
 
 i32 Vdec_tskModuleInit();
-i32 Vdec_tskModuleDelete(u32 tskId); // the decoder alone
+i32 Vdec_tskModuleDelete(u32 tskId); // the decoder alone; kept for its name
 
 i32 Vdec_tskHostDecStart(u32 chan, u32 reserved, void *prm);
 i32 Vdec_tskHostDecStop(u32 chan, u32 reserved, void *prm);

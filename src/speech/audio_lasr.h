@@ -35,7 +35,7 @@ bool Audio_LasrStopTicks();  // a command or a sentence
 dsp::RecognitionState Audio_LasrGetModeInfo(); // as it is now
 
 /** Ends the engine for good, for voices as well. */
-i32 Audio_lasrDestory();
+i32 Audio_lasrDestory(); // kept for its name
 
 i32 Audio_SpeehRecProcProcess(char *text);
 void Audio_SpeehRecHelpInfo();

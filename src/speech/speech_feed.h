@@ -5,7 +5,7 @@
 #include "dsp/types.h"
 
 extern "C" {
-u32 Audio_drvGetKwsParam(u32 chan);
+u32 Audio_drvGetKwsParam(u32 chan); // kept for its name
 i32 Audio_drvSetKwsParam(u32 chan, const u32 *enable);
 u32 Audio_drvGetDvprParam(u32 chan);
 i32 Audio_drvSetDvprParam(u32 chan, const u32 *enable);

@@ -21,8 +21,8 @@ i32 Svr_EngineGetKeyWord(const QRN_MODEL_BLOCK *graph, u32 key);
 i32 Svr_EngineSetKeyWord(const QRN_MODEL_BLOCK *graph, u32 key, const char *digits); // eight
 
 // For developers: these try how the engine takes a value or a record, and show what becomes of it.
-i32 Audio_KwsWuwCfg(const QRN_MODEL_BLOCK *graph, u32 key, i32 value);
-i32 Svr_EngineSetRepos(const QRN_MODEL_BLOCK *graph, u32 key, u32 value);
+i32 Audio_KwsWuwCfg(const QRN_MODEL_BLOCK *graph, u32 key, i32 value);    // kept for its name
+i32 Svr_EngineSetRepos(const QRN_MODEL_BLOCK *graph, u32 key, u32 value); // kept for its name
 
 /**
  * Hands over a package, whose busy word the caller has set. A full graph is asked again for a

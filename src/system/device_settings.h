@@ -4,8 +4,8 @@
 #include "dsp/types.h"
 
 extern "C" {
-i32 BoardTypeParse_InitDispPrm();
+i32 BoardTypeParse_InitDispPrm(); // kept for its name
 i32 BoardTypeParse_InitDecPrm();
 i32 BoardTypeParse_InitAudPrm();
-i32 BoardTypeParse_InitVencPrm();
+i32 BoardTypeParse_InitVencPrm(); // kept for its name
 }

@@ -22,3 +22,13 @@ u32 Cpld_getDdrVolume();               // MB
 u32 Cpld_getViRotate(u32 sensor);      // quarter turns
 u32 Cpld_getVoRotate(u32 display);
 }
+
+namespace dsp {
+
+/** Where what is large lies: in the second memory chip if there is one. */
+inline u32 largeDdr()
+{
+    return Cpld_getDdrNum() == 2 ? 1 : 0;
+}
+
+} // namespace dsp

@@ -9,11 +9,6 @@ LOG_SOURCE("DSP", "neural_engine");
 
 namespace dsp {
 
-u32 engineDdr()
-{
-    return Cpld_getDdrNum() == 2 ? 1 : 0;
-}
-
 i32 startFramework(QRN_HANDLE_BLOCK &framework, const FrameworkConfig &config)
 {
     QRN_INIT_PARAM param = {};

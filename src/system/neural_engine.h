@@ -8,8 +8,6 @@
 
 namespace dsp {
 
-u32 engineDdr(); // the memory chip that the engines work in
-
 struct FrameworkConfig {
     const char *algorithm; // paths
     const char *task;

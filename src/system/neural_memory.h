@@ -31,9 +31,9 @@ extern "C" {
 /** 0 when the address is not in media memory. */
 u32 NT_MEM_GetPhyAddr(const void *virAddr);
 
-/** Takes an engine area, from the second memory chip when `pDdr` is given. */
+/** Takes an engine area, from the second memory chip when `pDdr` is given. Kept for its name. */
 i32 NT_MEM_InitMem(const NT_MEM_REQUEST *pReq, const void *pDdr, NT_MEM_RESULT *pOut);
-i32 NT_MEM_UninitMem(u32 type);
+i32 NT_MEM_UninitMem(u32 type); // kept for its name
 
 i32 MemPoolSystemMallocCallback(void *handle, const SOC_MEMORY_TABLE *table,
                                 SOC_MEMORY_BUFFER *buffer);
@@ -41,6 +41,6 @@ i32 MemPoolSystemFreeCallback(void *handle, const SOC_MEMORY_TABLE *table,
                               SOC_MEMORY_BUFFER *buffer);
 
 /** Writes a hex dump to the log. */
-void debug_dumpmem(const void *addr, u32 len);
-i32 NT_CNN_IPC_LINUX_Call();
+void debug_dumpmem(const void *addr, u32 len); // kept for its name
+i32 NT_CNN_IPC_LINUX_Call();                   // kept for its name
 }

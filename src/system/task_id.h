@@ -27,8 +27,8 @@ using DSP_TSK_ID = u32;
 
 extern "C" {
 DSP_TSK_ID System_commonMakeTskID(u32 module, u32 channel);
-DSP_TSK_ID System_commonMakeTskOutID(DSP_TSK_ID id, u32 output);
+DSP_TSK_ID System_commonMakeTskOutID(DSP_TSK_ID id, u32 output); // kept for its name
 u32 System_commonGetModID(DSP_TSK_ID id);
 u32 System_commonGetModChn(DSP_TSK_ID id);
-u32 System_commonGetModSubChn(DSP_TSK_ID id);
+u32 System_commonGetModSubChn(DSP_TSK_ID id); // kept for its name
 }

@@ -8,6 +8,6 @@ extern "C" {
 /** Starts the driver for a memory id and prints the versions; 0, or the driver's error. */
 i32 VENDOR_Init(u32 param);
 i32 VENDOR_Uninit();
-i32 VENDOR_Videoproc_Init();
+i32 VENDOR_Videoproc_Init(); // kept for its name
 i32 VENDOR_Videoproc_Uninit();
 }

@@ -14,6 +14,9 @@
 //         ...
 //         DUP_askChanPutFrame(handle, &frame);
 //     }
+//
+// A picture is its borrower's until it is put back. Deleting the channel does not return it, and
+// takes away the handle that this needs.
 #pragma once
 
 #include "dsp/types.h"
@@ -138,7 +141,7 @@ i32 DUP_askChanPutFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf);
 i32 DUP_askChanCopyFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pstSal_buff);
 
 i32 DUP_askChanSetParam(DUP_CHAN_HANDLE *handle, const DUP_CMD_PRM *pstDupPrm);
-i32 DUP_askChanGetParam(DUP_CHAN_HANDLE *handle, void *pPrm, u32 arg);
+i32 DUP_askChanGetParam(DUP_CHAN_HANDLE *handle, void *pPrm, u32 arg); // kept for its name
 
 /** The processing unit's path behind a channel, to which another unit can be bound. */
 i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path);

@@ -147,7 +147,7 @@ i32 dsp::mirrorInput(u32 path, u32 mode)
 
 u32 dsp::ddrOfObject(u32 idx)
 {
-    return Cpld_getDdrNum() == 2 && idx < objectsPerCamera();
+    return idx < objectsPerCamera() ? largeDdr() : 0;
 }
 
 i32 dsp::chooseDdr(u32 path, u32 ddr)

@@ -62,7 +62,7 @@ i32 Dup_halCreateModAndBind(u32 idx, DUP_HAL_MODULE *hal, DUP_HAL_MODULE *srcHal
 i32 Dup_halDeleteMod(DUP_HAL_MODULE *hal); // the device stays open
 
 i32 Dup_halGetVprocPath(const DUP_HAL_MODULE *hal, u32 ch); // -1 for an unknown channel
-i32 Dup_halGetVprocOut(const DUP_HAL_MODULE *hal, u32 ch);
+i32 Dup_halGetVprocOut(const DUP_HAL_MODULE *hal, u32 ch);  // kept for its name
 
 /** `port` is the out channel for DUP_BIND_OUTPUT, the device's input id for DUP_BIND_INPUT. */
 i32 Dup_halBindChn(DUP_HAL_MODULE *hal, u32 port, const DUP_BIND_PRM *prm);

@@ -86,7 +86,7 @@ i32 vpe_halProcStart(VPE_PROC_PRM *prm, u32 i);
 i32 vpe_halProcStop(VPE_PROC_PRM *prm, u32 i);
 /** Gives a running output its new description. */
 i32 vpe_halProcReSet(VPE_PROC_PRM *prm, u32 i);
-i32 vpe_halProcClose(VPE_PROC_PRM *prm);
+i32 vpe_halProcClose(VPE_PROC_PRM *prm); // kept for its name
 
 /**
  * Draws the input picture into a frame, which stays lent until it is released. One whose release

@@ -30,7 +30,7 @@ extern "C" {
 i32 vpe_halMergeProcInit(VPE_MERGE_PRM *merge, const SAL_CROP showRects[2], u32 dispWidth,
                          u32 dispHeight);
 /** Frees the merge's own frame; the devices stay for the next set-up. */
-i32 vpe_halMergeProcDeInit(VPE_MERGE_PRM *merge);
+i32 vpe_halMergeProcDeInit(VPE_MERGE_PRM *merge); // kept for its name
 i32 vpe_getMergeOutFrame(VPE_MERGE_PRM *merge, SAL_FRAME_BUF *outFrame);
 i32 vpe_putMergeOutFrame(VPE_MERGE_PRM *merge, SAL_FRAME_BUF *outFrame);
 

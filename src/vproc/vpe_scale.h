@@ -5,7 +5,7 @@
 #include "vproc/vpe.h"
 
 extern "C" {
-/** The first frames get what the request asks for; callers take turns. */
+/** The first frames get what the request asks for; callers take turns. Kept for its name. */
 i32 vpe_MulChnScaleFrame(const SAL_FRAME_BUF *inFrame, SAL_FRAME_BUF *const outFrames[],
                          const VPE_MUL_CHN_SCALE_PRM *request);
 }

@@ -5,7 +5,7 @@
 
 extern "C" {
 i32 ZorFlow_tskInit();
-i32 ZorFlow_tskDeInit();
+i32 ZorFlow_tskDeInit(); // kept for its name
 i32 FUN_HOST_CMD_ZORFLOW_GET_YUV(u32 cliId, u32 chan, DUZADAVO_VIDEO_FRAME *frame);
 i32 FUN_HOST_CMD_ZORFLOW_PUT_YUV(u32 cliId, u32 chan, DUZADAVO_VIDEO_FRAME *frame);
 

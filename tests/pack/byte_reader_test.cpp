@@ -32,7 +32,7 @@ TEST(ByteReader, TellsWhenTheDataHasEnded)
 {
     const Bytes bytes = {0x12, 0x34, 0x56, 0x78, 0x9A, 0xBC};
     dsp::ByteReader in(bytes);
-    EXPECT_EQ(in.halfLittleEndian(), 0x3412U);
+    EXPECT_EQ(in.half(), 0x1234U);
     EXPECT_EQ(in.bits(4), 5U);
     EXPECT_EQ(in.bits(32), 0x6789ABC0U);
     EXPECT_FALSE(in.isWhole());

@@ -513,6 +513,35 @@ TEST(PsToRtp, JpegPicturesOfTheDeviceStayWhole)
     EXPECT_TRUE(again == jpeg);
 }
 
+/** The segment in front of a picture's own tables can hold a whole small picture. */
+TEST(PsToRtp, PicturesLeaveWithTheirOwnSizeAndTables)
+{
+    const auto makeGrey = [](u32 width, u32 height, u8 step) {
+        Bytes picture = test::makeJpeg({width, height, {0x11}}, [](u32 column, u32) {
+            return Bytes{static_cast<u8>(column)};
+        });
+        constexpr size_t table = 7;
+        std::fill_n(picture.begin() + table, 64, step);
+        return picture;
+    };
+    const Bytes plain = makeGrey(320, 240, 8);
+    const Bytes thumbnail = makeGrey(64, 32, 99);
+    const u8 length = static_cast<u8>(thumbnail.size() + 2);
+    ASSERT_EQ(length, thumbnail.size() + 2);
+    Bytes picture = join({{0xFF, 0xD8, 0xFF, 0xE1, 0, length}, thumbnail});
+    picture.insert(picture.end(), plain.begin() + 2, plain.end());
+
+    Bytes map = plainMap;
+    *std::ranges::find(map, 0x1B) = PACK_STREAM_MJPEG;
+    const auto convert = [&map](const Bytes &jpeg) {
+        Bytes pes = pesOf(0xE0, 3600, jpeg);
+        pes[13] &= ~1; // the picture ends here
+        return packetsOf(PsToRtp(0x10000, 26).convert(join({map, pes})), 26);
+    };
+    EXPECT_FALSE(convert(plain).empty());
+    EXPECT_EQ(convert(picture), convert(plain));
+}
+
 /** The time of a frame can stand with its delimiter alone. */
 TEST(PsToRtp, FramesBehindDelimitersKeepTheirTimes)
 {

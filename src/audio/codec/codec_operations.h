@@ -25,13 +25,13 @@ i32 Audio_HalAACEncodeInit(u32 chan, AUDIO_CODEC_HNDL *ctx);
 i32 Audio_HalAACEnc(u32 chan, AUDIO_CODEC_HNDL *ctx);
 i32 Audio_HalAACDecodeInit(u32 chan, AUDIO_CODEC_HNDL *ctx);
 i32 Audio_HalAACDec(u32 chan, AUDIO_CODEC_HNDL *ctx);
-i32 Audio_HalAACDecodeDeInit(AUDIO_CODEC_HNDL *ctx);
+i32 Audio_HalAACDecodeDeInit(AUDIO_CODEC_HNDL *ctx); // kept for its name
 
 // These have nothing to do here.
-i32 Audio_HalAACEncInit();
-i32 Audio_HalAACEncProc();
-i32 Audio_HalAACDecInit();
-i32 Audio_HalAACDecProc();
+i32 Audio_HalAACEncInit(); // kept for its name
+i32 Audio_HalAACEncProc(); // kept for its name
+i32 Audio_HalAACDecInit(); // kept for its name
+i32 Audio_HalAACDecProc(); // kept for its name
 }
 
 namespace dsp {

@@ -7,8 +7,8 @@ extern "C" {
 i32 Audio_drvAgcInit(u32 chnNum);
 
 // A gain of 0 to 30.
-i32 Audio_drvAgcGetParam(u32 type, u32 *gain);
-i32 Audio_drvAgcSetParam(u32 type, u32 gain);
+i32 Audio_drvAgcGetParam(u32 type, u32 *gain); // kept for its name
+i32 Audio_drvAgcSetParam(u32 type, u32 gain);  // kept for its name
 
 i32 Audio_drvAgcProcess(u32 type, const i16 *in, i16 *out, u32 samples);
 }

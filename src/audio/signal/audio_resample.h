@@ -37,6 +37,7 @@ i32 Audio_drvResampleProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, 
                           u32 outRate, void *out, u32 *outLen);
 i32 Audio_drvResampleTo16KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, u32 inRate,
                                void *out, u32 *outLen);
+/** Kept for its name. */
 i32 Audio_drvResampleTo48KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 inLen, u32 inRate,
                                void *out, u32 *outLen);
 }

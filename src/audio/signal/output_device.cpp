@@ -118,7 +118,7 @@ bool openPath(Output &output)
                   output.outId, output.path);
         return false;
     }
-    u32 ddr = Cpld_getDdrNum() == 2 ? 1 : 0;
+    u32 ddr = dsp::largeDdr();
     if (!output.buffer &&
         HAL_memAlloc("Audio_NT", &output.bufferPhyAddr, &output.buffer, bufferSize, ddr) != 0) {
         LOG_ERROR("HAL_memAlloc failed !!!");

@@ -21,6 +21,6 @@ i32 usbCamCapt_drvDevStart(const char *nodeName);
 i32 usbCamCapt_drvDevExit();
 void *usbCam_drvGetFramesThr(void *pCtrl);
 
-void usbCamCapt_drvSaveJpeg(); // the next coded frame goes to a file
-void usbCamCapt_drvSaveJdecYUV();
+void usbCamCapt_drvSaveJpeg();    // the next coded frame goes to a file; kept for its name
+void usbCamCapt_drvSaveJdecYUV(); // kept for its name
 }

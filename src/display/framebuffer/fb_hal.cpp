@@ -32,7 +32,7 @@ u32 isFirstFresh = 1;
 i32 allocFb(const char *name, u32 size, u32 &phyAddr, u8 *&virAddr)
 {
     void *address = nullptr;
-    if (HAL_memAlloc(name, &phyAddr, &address, size, Cpld_getDdrNum() == 2 ? 1 : 0) != 0)
+    if (HAL_memAlloc(name, &phyAddr, &address, size, dsp::largeDdr()) != 0)
         return -1;
     virAddr = static_cast<u8 *>(address);
     return 0;

@@ -42,7 +42,7 @@ i32 fb_halFreshFb(u32 fb, FB_COMMON *rec, const DISP_FB_FRESH_PRM *req); // with
 i32 fb_halFreshFb1(FB_COMMON *rec0, FB_COMMON *rec1);
 
 i32 fb_halFillColor32bit(u32 value, void *buf, u32 size);
-i32 fb_halFillColor16bit(u16 value, void *buf, u32 size);
+i32 fb_halFillColor16bit(u16 value, void *buf, u32 size); // kept for its name
 
 /** The whole source at (x, y) of the destination, but for pixels of the key's colour. */
 i32 copy_mouse(u32 srcPa, u32 dstPa, u32 srcW, u32 srcH, u32 dstW, u32 dstH, u32 x, u32 y,

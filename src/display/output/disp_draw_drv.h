@@ -13,12 +13,15 @@ i32 Disp_drvDrawCorner(u32 voDev, const void *prm);
 // Single steps between a picture and the panel, for boxes that somebody else places. Rotations are
 // quarter turns.
 
-i32 Disp_drvCalPosAfterMirror(u32 width, SAL_CROP *rect);
+i32 Disp_drvCalPosAfterMirror(u32 width, SAL_CROP *rect); // kept for its name
 /** -1 when the rectangle is not wholly in the window. */
-i32 Disp_drvCalPosAfterCrop(const SAL_CROP *window, SAL_CROP *rect);
-/** From the turned picture, which has this size, back to the one before; also for the output's. */
+i32 Disp_drvCalPosAfterCrop(const SAL_CROP *window, SAL_CROP *rect); // kept for its name
+/**
+ * From the turned picture, which has this size, back to the one before; also for the output's.
+ * Kept for its name.
+ */
 i32 Disp_drvCalPosBeforeRotate(u32 width, u32 height, u32 rotation, SAL_CROP *rect);
-i32 Disp_drvCalPosAfterRotate(u32 rotation, NORM_RECT *rect);
+i32 Disp_drvCalPosAfterRotate(u32 rotation, NORM_RECT *rect); // kept for its name
 }
 
 namespace dsp {

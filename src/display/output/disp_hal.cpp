@@ -155,8 +155,8 @@ i32 Disp_halSetFb(DISP_HAL_DEV_PRM &dev)
         const u32 pixels = dsp::alignUp(dev.width, 16) * dsp::alignUp(dev.height, 16);
         SOC_FRAMEBUFFER_MEMORY memory = {0, 0, pixels * argbBytes + spare};
         void *address = nullptr;
-        if (HAL_memAlloc("DispFbInit", &memory.phyAddr, &address, memory.size,
-                         Cpld_getDdrNum() == 2) != 0) {
+        if (HAL_memAlloc("DispFbInit", &memory.phyAddr, &address, memory.size, dsp::largeDdr()) !=
+            0) {
             LOG_ERROR("disp HAL_memAlloc is error!!!");
             return -1;
         }

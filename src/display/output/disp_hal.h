@@ -41,7 +41,8 @@ extern DISP_HAL_DEV_PRM g_stDispHalDev[DSP_MAX_DISP];
 i32 Disp_halCreateDev(u32 voDev, const DISP_HAL_DEV_PRM *prm);
 i32 Disp_halGetVoDevPrm(u32 voDev, DISP_HAL_DEV_PRM *prm);
 u32 Disp_halGetVoutPath(u32 voDev); // where pictures are pushed; -1 without an output
-u32 Disp_halGetVoutIn(u32 voDev);   // to what other units are bound; -1 without an output
+/** Kept for its name. */
+u32 Disp_halGetVoutIn(u32 voDev); // to what other units are bound; -1 without an output
 i32 Disp_halGetFbPhyAddr(u32 voDev, u32 *phyAddr);
 i32 Disp_halResetFb(u32 voDev, u32 ctrlPath);
 i32 Disp_halSetLogFlag(u32 value); // 1: boxes are logged
@@ -58,6 +59,7 @@ i32 Disp_halDeleteDev(u32 voDev);
  * For whoever pushes pictures past the channels: notes in the device's record where one of `chnCnt`
  * regions lies on the device, and paints the record's black picture, with which an output can be
  * cleared. Without a region it only paints the picture, if there is one.
+ * Kept for its name.
  */
 i32 Disp_halSetVoutRegion(u32 voDev, u32 chnCnt, u32 uiChan, const SAL_CROP *region);
 i32 Disp_halSetPath(u32 voDev, const SAL_CROP *window);

@@ -13,8 +13,7 @@ namespace {
 
 i32 turnOver(const SAL_FRAME_BUF &frame, SAL_FRAME_BUF &mirrored)
 {
-    if (dsp::resizeFrame(mirrored, frame.width, frame.height, "disp_mirror",
-                         Cpld_getDdrNum() == 2) != 0)
+    if (dsp::resizeFrame(mirrored, frame.width, frame.height, "disp_mirror", dsp::largeDdr()) != 0)
         return -1;
     mirrored.rotate = 1; // left and right
     if (HAL_bufQuickMirror(&frame, &mirrored) != 0) {

@@ -53,8 +53,7 @@ i32 Disp_drvFbeInit(const FBE_ABILITY &ability)
         return -1;
     }
     u32 phyAddr = 0;
-    if (HAL_memAlloc("DispfbeInit", &phyAddr, &memory.address, memory.size,
-                     Cpld_getDdrNum() == 2) != 0) {
+    if (HAL_memAlloc("DispfbeInit", &phyAddr, &memory.address, memory.size, dsp::largeDdr()) != 0) {
         LOG_ERROR("HAL_memAlloc is error!!!watsize:%d!", memory.size);
         return -1;
     }

@@ -266,8 +266,7 @@ i32 setView(const DISP_DEV &dev, DISP_CHN &chn, const DISP_THERMO_PRM &prm)
         return -1; // the last picture stays
     if (prepareCanvas(thermo.stThermoBgFrameBuf, canvas) != 0 ||
         dsp::resizeFrame(thermo.stThermoFrameBuf, dsp::alignDown(size.width, 8),
-                         dsp::alignDown(size.height, 2), "thermo_threm",
-                         Cpld_getDdrNum() == 2) != 0) {
+                         dsp::alignDown(size.height, 2), "thermo_threm", dsp::largeDdr()) != 0) {
         thermo.thermoEnable = 0; // the merge would show frames that are gone
         return -1;
     }

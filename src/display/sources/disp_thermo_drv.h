@@ -7,7 +7,7 @@
 extern "C" {
 i32 Disp_drvSetThermoPrm(u32 voDev, const DISP_THERMO_PRM *prm);
 /** Where the live picture lies on the device: nowhere in 0 x 0. -1 while the view is off. */
-i32 Disp_drvThermoGetWlRect(u32 voDev, SAL_CROP *rect);
+i32 Disp_drvThermoGetWlRect(u32 voDev, SAL_CROP *rect); // kept for its name
 }
 
 namespace dsp {

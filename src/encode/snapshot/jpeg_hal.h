@@ -25,10 +25,10 @@ i32 Jpeg_halEncOnePic(u32 chan, const SAL_FRAME_BUF *frame, u8 *buffer, u32 *len
 i32 Jpeg_halGetPic(u32 chan, u8 *buffer, u32 *length, u32 capacity); // copies the last one
 
 // Nothing in the library needs these.
-i32 Jpeg_halStart(u32 chan);
-i32 Jpeg_halStop(u32 chan);
-i32 Jpeg_halGetFrame();
-i32 Jpeg_halGetFreeGroup(u32 *group); // 8 to 23; 255 and -1 when all are taken
-i32 Jpeg_halPutFreeGroup(u32 group);
-i32 Dfr_drvSetJpegEncPrm(u32 chan, const JPEG_ENC_PRM *prm);
+i32 Jpeg_halStart(u32 chan);          // kept for its name
+i32 Jpeg_halStop(u32 chan);           // kept for its name
+i32 Jpeg_halGetFrame();               // kept for its name
+i32 Jpeg_halGetFreeGroup(u32 *group); // 8 to 23; 255 and -1 when all are taken; kept for its name
+i32 Jpeg_halPutFreeGroup(u32 group);  // kept for its name
+i32 Dfr_drvSetJpegEncPrm(u32 chan, const JPEG_ENC_PRM *prm); // kept for its name
 }

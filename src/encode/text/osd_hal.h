@@ -16,7 +16,7 @@ i32 OSD_halRgnCreate(u32 chan, u32 port, u32 line, u32 type);
 i32 OSD_halCheckRgnState(u32 chan, u32 line, u32 type); // 0 when the region exists
 i32 OSD_halRgnStop(u32 chan, u32 line);                 // hides it until its next picture
 i32 OSD_halRgnDestroy(u32 chan, u32 line);
-i32 OSD_halRgnDeAttach(); // no effect
+i32 OSD_halRgnDeAttach(); // no effect; kept for its name
 
 /** Pictures are ARGB4444 without gaps; places count in pixels of the encoded picture. */
 i32 OSD_halLocateAdjust(u32 chan, u32 line, u32 type, u32 x, u32 y, u32 width, u32 height,

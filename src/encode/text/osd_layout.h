@@ -17,5 +17,5 @@ i32 DrawCharToBmp(u32 count, const OSD_CHAR_INFO *chars, u32 pitch, OSD_SCALER<u
                   u16 *bitmap);
 
 /** The code of an ASCII glyph, or 0. Nothing in the library needs it. */
-u32 GetCharFontCode(const u8 *glyph);
+u32 GetCharFontCode(const u8 *glyph); // kept for its name
 }

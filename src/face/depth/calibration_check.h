@@ -13,11 +13,11 @@ extern "C" {
 /** Pairs the faces of both pictures at the assumed distance. */
 i32 Dfr_CablicProcess(FACE_PROJ_INPUT *in, FACE_PROJ_OUTPUT *out);
 /** The same, but every pair counts that the library has looked at. */
-i32 Dfr_CablicProcessFake(FACE_PROJ_INPUT *in, FACE_PROJ_OUTPUT *out);
+i32 Dfr_CablicProcessFake(FACE_PROJ_INPUT *in, FACE_PROJ_OUTPUT *out); // kept for its name
 
 i32 Dfr_MatchPath(); // makes the folders of the files, once
 /** Both pictures in which faces are sought, each with the place of its first face. */
-i32 Dfr_SaveDetectInfo(const DfrBuffer *buffer);
+i32 Dfr_SaveDetectInfo(const DfrBuffer *buffer); // kept for its name
 }
 
 namespace dsp {

@@ -5,7 +5,7 @@
 #include "face/dfr_hal.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
-#include "system/neural_engine.h"
+#include "system/hardware_record.h"
 #include "system/neural_memory.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
@@ -38,7 +38,7 @@ i32 takeBlock(SAL_FRAME_BUF &frame, u32 size)
 i32 takeMedia(SAL_FRAME_BUF &frame, u32 size)
 {
     void *virAddr = nullptr;
-    if (HAL_memAlloc("dfr", &frame.phyAddr[0], &virAddr, size, dsp::engineDdr()) != 0) {
+    if (HAL_memAlloc("dfr", &frame.phyAddr[0], &virAddr, size, dsp::largeDdr()) != 0) {
         LOG_ERROR("HAL_memAlloc failed bufsize %d!!!", size);
         return -1;
     }
@@ -103,7 +103,7 @@ i32 DfrHal_CreateImageYuvBuff(void **virAddr, u32 *phyAddr)
         LOG_ERROR("vir %p phy %p", virAddr, phyAddr);
         return -1;
     }
-    if (i32 status = HAL_memAlloc("imgBm", phyAddr, virAddr, imageSize, dsp::engineDdr())) {
+    if (i32 status = HAL_memAlloc("imgBm", phyAddr, virAddr, imageSize, dsp::largeDdr())) {
         LOG_ERROR("ret 0x%x", status);
         return -1;
     }

@@ -14,10 +14,10 @@ struct DFR_MEM_REGION {
 
 extern "C" {
 void *DfrHal_PhyBufGetVir(u32 size);          // NULL when there is no room
-i32 DfrHal_PhyBufPutVir(const void *virAddr); // only counted
+i32 DfrHal_PhyBufPutVir(const void *virAddr); // only counted; kept for its name
 
 /** Room for a picture of 960 × 960. */
-i32 DfrHal_CreateImageYuvBuff(void **virAddr, u32 *phyAddr);
+i32 DfrHal_CreateImageYuvBuff(void **virAddr, u32 *phyAddr); // kept for its name
 }
 
 namespace dsp {

@@ -19,13 +19,13 @@ struct DFR_ENGINE_STATE {
 
 extern "C" {
 /** Keeps graphs from being created or ended meanwhile. */
-i32 DfrHal_HandleInitlLock();
-i32 DfrHal_HandleInitlUnLock();
+i32 DfrHal_HandleInitlLock();   // kept for its name
+i32 DfrHal_HandleInitlUnLock(); // kept for its name
 
 /** Writes the defaults by which a node judges faces. */
 i32 DfrHal_SetQsDefault(u32 procType, u32 node);
 
-i32 DfrHal_TrackClear(); // nothing to do: tracking begins anew by itself
+i32 DfrHal_TrackClear(); // nothing to do: tracking begins anew by itself; kept for its name
 
 /** Registered for every result. */
 i32 DfrHal_engCallback(u32 node, u32 word2, void *output, u32 word4, u32 word5, u32 word6);

@@ -14,7 +14,7 @@
 #include "soc/face_library.h"
 #include "soc/neural.h"
 #include "system/capabilities.h"
-#include "system/neural_engine.h"
+#include "system/hardware_record.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 
@@ -76,7 +76,7 @@ i32 allocateProbe()
 {
     u32 phyAddr = 0;
     void *virAddr = nullptr;
-    if (HAL_memAlloc("dfr", &phyAddr, &virAddr, probeSize, dsp::engineDdr()) != 0) {
+    if (HAL_memAlloc("dfr", &phyAddr, &virAddr, probeSize, dsp::largeDdr()) != 0) {
         LOG_ERROR("memAlloc vir is error!!!watsize:%d!", probeSize);
         return -1;
     }

@@ -12,8 +12,8 @@
 #include "platform/media_memory.h"
 #include "soc/face_graphs.h"
 #include "system/capabilities.h"
+#include "system/hardware_record.h"
 #include "system/init_para.h"
-#include "system/neural_engine.h"
 
 LOG_SOURCE("DSP", "dfr_hal");
 
@@ -73,7 +73,7 @@ i32 createPool(u32 poolIdx)
     u32 phyAddr = 0;
     void *virAddr = nullptr;
     if (size > UINT32_MAX ||
-        HAL_memAlloc("dfr", &phyAddr, &virAddr, u32(size), dsp::engineDdr()) != 0) {
+        HAL_memAlloc("dfr", &phyAddr, &virAddr, u32(size), dsp::largeDdr()) != 0) {
         LOG_ERROR("HAL_memAlloc failed bufsize %llu!!!", size);
         return -1;
     }

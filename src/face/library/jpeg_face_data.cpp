@@ -11,6 +11,7 @@
 #include <span>
 
 #include "pack/byte_writer.h"
+#include "picture/jpeg_segments.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "dfr_com");
@@ -20,9 +21,7 @@ namespace {
 // --- The segment ---------------------------------------------------------------------------------
 // SOI, FF FE, the length, then these records, little-endian. Fractions are whole numbers of 1e-8.
 
-constexpr u8 startOfImage[2] = {0xFF, 0xD8};
-constexpr u8 comment = 0xFE;
-constexpr u8 firstMarker = 0xC0; // lower ones have no length
+constexpr u32 startSize = 2;
 constexpr u32 markerSize = 2;
 constexpr u32 lengthSize = 2;
 
@@ -178,12 +177,6 @@ void writeHeader(dsp::ByteWriter &out, u32 dataLen)
     out.copy(&header, sizeof(header));
 }
 
-bool isJpeg(std::span<const u8> picture)
-{
-    return picture.size() >= sizeof(startOfImage) &&
-           memcmp(picture.data(), startOfImage, sizeof(startOfImage)) == 0;
-}
-
 // --- Reading -------------------------------------------------------------------------------------
 
 template <typename Record>
@@ -194,30 +187,20 @@ Record recordAt(const u8 *bytes)
     return record;
 }
 
-/** Finds the segment: all that follows its length. Empty when there is none. */
-std::span<const u8> findSegment(std::span<const u8> picture)
+/** The data of the segment; empty when there is none near the beginning. */
+std::span<const u8> findFaceData(std::span<const u8> picture)
 {
-    constexpr size_t farthest = 4095;
-    constexpr size_t headAt = markerSize + lengthSize;
-    const std::span<const u8> data = picture.subspan(sizeof(startOfImage));
-    for (size_t i = 0; i <= farthest && i + headSize <= data.size();) {
-        const u8 *at = &data[i];
-        if (at[0] != 0xFF || at[1] < firstMarker) {
-            i++;
+    constexpr std::ptrdiff_t farthest = startSize + 4095 + markerSize + lengthSize;
+    std::span<const u8> rest = picture;
+    while (const auto segment = dsp::takeJpegSegment(rest)) {
+        const std::span<const u8> data = segment->data;
+        if (data.data() - picture.data() > farthest)
+            break;
+        if (segment->marker != dsp::jpegComment || data.size() < headSize ||
+            memcmp(data.data(), headerMagic, sizeof(headerMagic)) != 0)
             continue;
-        }
-        const size_t length = at[2] << 8 | at[3];
-        if (at[1] == comment && memcmp(at + headAt, headerMagic, sizeof(headerMagic)) == 0) {
-            const u8 *second = at + headAt + offsetof(DFR_COM_HEADER, secondMagic);
-            if (memcmp(second, secondMagic, sizeof(secondMagic)) != 0)
-                return {};
-            const size_t start = i + headAt;
-            const size_t end = std::min(i + markerSize + length, data.size());
-            if (end < start)
-                return {};
-            return data.subspan(start, end - start);
-        }
-        i += 1 + length; // its last byte
+        const u8 *second = &data[offsetof(DFR_COM_HEADER, secondMagic)];
+        return memcmp(second, secondMagic, sizeof(secondMagic)) == 0 ? data : std::span<const u8>();
     }
     return {};
 }
@@ -344,8 +327,8 @@ u32 Dfr_addCOM2JPEG(const DFR_FD_INFO *fd, const DFR_BM_INFO *bm, const void *qs
         return DFR_COM_NO_TIME;
     }
     const std::span<const u8> picture(pic->buffer, pic->length);
-    if (!isJpeg(picture)) {
-        if (picture.size() >= sizeof(startOfImage))
+    if (!dsp::isJpeg(picture)) {
+        if (picture.size() >= startSize)
             LOG_ERROR("error!%x, %x", picture[0], picture[1]);
         LOG_ERROR("fail!");
         return DFR_COM_INVALID;
@@ -361,11 +344,11 @@ u32 Dfr_addCOM2JPEG(const DFR_FD_INFO *fd, const DFR_BM_INFO *bm, const void *qs
                    (bm ? sizeof(u32) + bm->modelLen : 0);
 
     const u32 segmentLength = lengthSize + headSize + info.dataLen;
-    u8 *segment = pic->buffer + sizeof(startOfImage);
-    memmove(segment + markerSize + segmentLength, segment, pic->length - sizeof(startOfImage));
+    u8 *segment = pic->buffer + startSize;
+    memmove(segment + markerSize + segmentLength, segment, pic->length - startSize);
     dsp::ByteWriter out(segment);
     out.byte(0xFF);
-    out.byte(comment);
+    out.byte(dsp::jpegComment);
     out.half(segmentLength);
     writeHeader(out, info.dataLen);
     out.copy(&info, sizeof(info));
@@ -388,12 +371,12 @@ u32 Dfr_getJPEGCOMdata(const u8 *pic, const u32 *len, DFR_FD_INFO *fd, DFR_BM_IN
         return DFR_COM_NO_ARGUMENT;
     }
     const std::span picture(pic, *len);
-    if (!isJpeg(picture)) {
+    if (!dsp::isJpeg(picture)) {
         LOG_ERROR("not jpeg!");
         return DFR_COM_INVALID;
     }
-    const std::span<const u8> segment = findSegment(picture);
-    if (segment.size() < headSize)
+    const std::span<const u8> segment = findFaceData(picture);
+    if (segment.empty())
         return DFR_COM_NONE;
 
     const auto header = recordAt<DFR_COM_HEADER>(segment.data());

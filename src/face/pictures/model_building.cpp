@@ -13,6 +13,7 @@
 #include "face/pictures/modelling.h"
 #include "face/pictures/picture_engine.h"
 #include "face/pictures/picture_reader.h"
+#include "picture/jpeg_segments.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 
@@ -47,26 +48,24 @@ Known Dfr_ImageGetComData(const BmBufInfo &buf, DFR_FD_INFO &fd, DFR_BM_INFO &bm
 /** Quarter turns by which the JPEG is to be shown. */
 u32 Dfr_ImageGetrotAngle(std::span<const u8> jpeg)
 {
-    constexpr u32 farthest = 4096;
+    constexpr size_t farthest = 4097; // where a tag may begin
     constexpr struct {
         u8 orientation[4]; // a tag and its type
         u32 valueAt;       // from the tag on
     } byteOrders[] = {{{0x01, 0x12, 0x00, 0x03}, 9}, {{0x12, 0x01, 0x03, 0x00}, 8}};
-    constexpr u32 entrySize = 10;
-    constexpr u8 exif = 0xE1;
-    constexpr u8 firstMarker = 0xC0; // lower ones have no length
-    if (jpeg.size() < 2 || jpeg[0] != 0xFF || jpeg[1] != 0xD8) {
+    constexpr size_t entrySize = 10;
+    if (!dsp::isJpeg(jpeg)) {
         LOG_ERROR("not jpeg!");
         return 0;
     }
-    const std::span<const u8> data = jpeg.subspan(2);
-    for (u32 i = 0; i < farthest && i + entrySize <= data.size();) {
-        const u8 *at = &data[i];
-        for (const auto &[orientation, valueAt] : byteOrders)
-            if (memcmp(at, orientation, sizeof(orientation)) == 0)
-                return at[valueAt] == 3 ? 2 : at[valueAt] == 6 ? 1 : at[valueAt] == 8 ? 3 : 0;
-        const bool isSkipped = at[0] == 0xFF && at[1] >= firstMarker && at[1] != exif;
-        i += isSkipped ? 1 + (at[2] << 8 | at[3]) : 1;
+    std::span<const u8> rest = jpeg.first(std::min(jpeg.size(), farthest + entrySize));
+    while (const auto segment = dsp::takeJpegSegment(rest)) {
+        if (segment->marker != dsp::jpegExif)
+            continue;
+        for (std::span<const u8> at = segment->data; at.size() >= entrySize; at = at.subspan(1))
+            for (const auto &[orientation, valueAt] : byteOrders)
+                if (memcmp(at.data(), orientation, sizeof(orientation)) == 0)
+                    return at[valueAt] == 3 ? 2 : at[valueAt] == 6 ? 1 : at[valueAt] == 8 ? 3 : 0;
     }
     return 0;
 }

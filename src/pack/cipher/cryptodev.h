@@ -16,9 +16,12 @@ struct CRYPTODEV_SESSION {
 static_assert(sizeof(CRYPTODEV_SESSION) == 28);
 
 extern "C" {
+/** Kept for its name. */
 i32 aes_set_param(int device, const u8 *key, u32 keyLength, CRYPTODEV_SESSION *session);
 
 // Each call ends its session. 0, -1 when the data was not coded, 1 when the session did not end.
+/** Kept for its name. */
 i32 aes_encrypt_data(int device, const u8 *in, u32 length, u8 *out, CRYPTODEV_SESSION *session);
+/** Kept for its name. */
 i32 aes_decrypt_data(int device, const u8 *in, u32 length, u8 *out, CRYPTODEV_SESSION *session);
 }

@@ -24,8 +24,8 @@ struct IVS_DATA {
 constexpr u32 IVS_PREFIX_SIZE = 8;
 
 extern "C" {
-u32 IVS_DATA_to_system(const IVS_DATA *data, IVS_PARAM *param);
-u32 IVS_DATA_sys_parse(IVS_DATA *data, const IVS_PARAM *param);
+u32 IVS_DATA_to_system(const IVS_DATA *data, IVS_PARAM *param);               // kept for its name
+u32 IVS_DATA_sys_parse(IVS_DATA *data, const IVS_PARAM *param);               // kept for its name
 u32 IVS_DATA_sys_parse_old(IVS_DATA *data, const IVS_PARAM *param, u32 type); // without a prefix
 }
 

@@ -52,7 +52,7 @@ static_assert(offsetof(IVS_EVENT_DATA, extra16) == 128 && sizeof(IVS_EVENT_DATA)
 struct IVS_DATA;
 
 extern "C" {
-u32 IVS_EVENT_LIST_to_system(const IVS_EVENT_LIST *list, IVS_PARAM *param);
+u32 IVS_EVENT_LIST_to_system(const IVS_EVENT_LIST *list, IVS_PARAM *param); // kept for its name
 u32 IVS_EVENT_LIST_to_systemEx(const IVS_DATA *data, IVS_PARAM *param); // an IVS_LONG_EVENT_LIST
 u32 IVS_EVENT_DATA_to_system(const IVS_EVENT_DATA *event, IVS_PARAM *param);
 void IVS_EVENT_to_system(IVS_BIT_WRITER *out, const IVS_EVENT *event);

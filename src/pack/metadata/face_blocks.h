@@ -30,7 +30,9 @@ struct IVS_FACE_DETECT_RULE {
 static_assert(offsetof(IVS_FACE_DETECT_RULE, rect1) == 56 && sizeof(IVS_FACE_DETECT_RULE) == 172);
 
 extern "C" {
+/** Kept for its name. */
 u32 IVS_FACE_IDENTIFICATION_to_system(const IVS_FACE_IDENTIFICATION *face, IVS_PARAM *param);
+/** Kept for its name. */
 u32 IVS_FACE_DETECT_RULE_to_system(const IVS_FACE_DETECT_RULE *rule, IVS_PARAM *param);
 
 u32 IVS_FACE_IDENTIFICATION_sys_parse(IVS_FACE_IDENTIFICATION *face, const IVS_PARAM *param);

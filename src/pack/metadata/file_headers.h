@@ -24,13 +24,13 @@ struct IVS_HDR_PARAM {
 
 extern "C" {
 // 1, or an IVS_STATUS.
-u32 IVS_ZOR_FILE_HDR_Create(IVS_HDR_PARAM *param);
-u32 IVS_ZOR_GROUP_HDR_Create(IVS_HDR_PARAM *param);
-u32 IVS_ZOR_BLOCK_HDR_Create(IVS_HDR_PARAM *param);
+u32 IVS_ZOR_FILE_HDR_Create(IVS_HDR_PARAM *param);  // kept for its name
+u32 IVS_ZOR_GROUP_HDR_Create(IVS_HDR_PARAM *param); // kept for its name
+u32 IVS_ZOR_BLOCK_HDR_Create(IVS_HDR_PARAM *param); // kept for its name
 
-u32 ZOR_IVS_SKIP_FILE_Header(FILE *file);
+u32 ZOR_IVS_SKIP_FILE_Header(FILE *file); // kept for its name
 
 // Nothing is read yet.
-u32 ZOR_IVS_GROUP_HDR_Parse();
-u32 ZOR_IVS_GET_BLOCK_Data();
+u32 ZOR_IVS_GROUP_HDR_Parse(); // kept for its name
+u32 ZOR_IVS_GET_BLOCK_Data();  // kept for its name
 }

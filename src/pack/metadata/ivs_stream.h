@@ -73,11 +73,11 @@ void IVS_POINT_LIST_to_system(IVS_BIT_WRITER *out, const IVS_POINT_LIST *list); 
 void IVS_RECT_to_system(IVS_BIT_WRITER *out, const NORM_RECT *rect);
 
 void IVS_SYS_init_bitstream(IVS_BIT_READER *in, const u8 *data, u32 length);
-u32 IVS_SYS_GetVLCN(IVS_BIT_READER *in, u32 count); // bits
+u32 IVS_SYS_GetVLCN(IVS_BIT_READER *in, u32 count); // bits; kept for its name
 /** The length of the next Exp-Golomb code, whose last bits `info` gets; 0 at the stream's end. */
-u32 IVS_SYS_GetVLCSymbol(IVS_BIT_READER *in, u32 *info);
+u32 IVS_SYS_GetVLCSymbol(IVS_BIT_READER *in, u32 *info); // kept for its name
 u32 IVS_SYS_read_linfo(IVS_BIT_READER *in);
-i32 IVS_SYS_read_linfo_signed(IVS_BIT_READER *in);
+i32 IVS_SYS_read_linfo_signed(IVS_BIT_READER *in);                       // kept for its name
 void IVS_POINT_LIST_sys_parse(IVS_BIT_READER *in, IVS_POINT_LIST *list); // pointNum of them
 void IVS_RECT_sys_parse(IVS_BIT_READER *in, NORM_RECT *rect);
 }

@@ -51,13 +51,15 @@ struct IVS_RULE_LIST {
 struct IVS_DATA;
 
 extern "C" {
-u32 IVS_RULE_DATA_to_system(const IVS_RULE_DATA *data, IVS_PARAM *param);
+u32 IVS_RULE_DATA_to_system(const IVS_RULE_DATA *data, IVS_PARAM *param); // kept for its name
+/** Kept for its name. */
 u32 IVS_RULE_DATA_to_system_com(const IVS_RULE_DATA_COM *data, IVS_PARAM *param);
 u32 IVS_RULE_DATA_to_systemEx(const IVS_DATA *data, IVS_PARAM *param); // an IVS_RULE_LIST
 void IVS_RULE_to_system(IVS_BIT_WRITER *out, const IVS_RULE *rule);
 void IVS_RULE_PARAM_to_system(IVS_BIT_WRITER *out, const u32 *words, u32 ruleType);
 
 u32 IVS_RULE_DATA_sys_parse(IVS_RULE_DATA *data, const IVS_PARAM *param);
+/** Kept for its name. */
 u32 IVS_RULE_DATA_sys_parse_com(IVS_RULE_DATA_COM *data, const IVS_PARAM *param); // all versions
 u32 IVS_RULE_DATA_sys_parseEx(IVS_DATA *data, const IVS_PARAM *param); // into an IVS_RULE_LIST
 u32 IVS_RULE_sys_parse(IVS_BIT_READER *in, IVS_RULE *rule, u32 skippedBytes, u32 version);

@@ -34,12 +34,14 @@ static_assert(offsetof(IVS_META_DATA_ARRAY, targets) == 8);
 extern "C" {
 u32 IVS_META_DATA_to_system_com(const IVS_META_DATA *meta, IVS_PARAM *param);
 u32 IVS_META_DATA_to_system(const IVS_META_DATA_ARRAY *list, IVS_PARAM *param);
+/** Kept for its name. */
 u32 IVS_META_DATA_to_system_v2(const IVS_META_DATA_ARRAY *list, IVS_PARAM *param);
 void IVS_TARGET_to_system(IVS_BIT_WRITER *out, const VCA_TARGET *target, u32 version);
 
 /** Takes every version; targets without room are passed over. */
 u32 IVS_META_DATA_sys_parse_com(IVS_META_DATA *meta, const IVS_PARAM *param);
 u32 IVS_META_DATA_sys_parse(IVS_META_DATA_ARRAY *list, const IVS_PARAM *param);
+/** Kept for its name. */
 u32 IVS_META_DATA_sys_parse_v2(IVS_META_DATA_ARRAY *list, const IVS_PARAM *param);
 void IVS_TARGET_sys_parse(IVS_BIT_READER *in, VCA_TARGET *target, u32 flagBytes, u32 version);
 }

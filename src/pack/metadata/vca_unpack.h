@@ -16,12 +16,12 @@ struct VCA_PRIV_BLOCK {
 };
 
 extern "C" {
-i32 Vca_vencUnPackInit(u32 chan);
-i32 Vca_vencUnPackData(u32 chan, const VCA_PRIV_BLOCK *block); // of any type
+i32 Vca_vencUnPackInit(u32 chan);                              // kept for its name
+i32 Vca_vencUnPackData(u32 chan, const VCA_PRIV_BLOCK *block); // of any type; kept for its name
 i32 Vca_vencUnPackIvs(u32 chan, const VCA_PRIV_BLOCK *block);
 i32 Vca_vencUnPackPos(u32 chan, const VCA_PRIV_BLOCK *block);
 
-i32 Vca_vencDecClearResult(u32 chan);
-i32 Vca_vencDecUpdateResult(u32 chan); // publishes
-i32 Vca_vencDecGetResult(u32 chan, PRIV_PROCESS_OUT *out);
+i32 Vca_vencDecClearResult(u32 chan);                      // kept for its name
+i32 Vca_vencDecUpdateResult(u32 chan);                     // publishes
+i32 Vca_vencDecGetResult(u32 chan, PRIV_PROCESS_OUT *out); // kept for its name
 }

@@ -8,6 +8,7 @@
 
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
+#include "picture/jpeg_segments.h"
 
 namespace dsp {
 
@@ -41,7 +42,7 @@ inline bool beginsWholeJpeg(std::span<const u8> payload)
 {
     constexpr u8 start[] = {0, 0, 0, 0, 1};
     return payload.size() > 9 && std::equal(start, std::end(start), payload.begin()) &&
-           payload[8] == 0xFF && payload[9] == 0xD8;
+           isJpeg(payload.subspan(8));
 }
 
 /**

@@ -56,7 +56,8 @@ u32 RTPTOPS_Create(RTPTOPS_PARAM *param, void **handle); // also again, in the s
 u32 RTPTOPS_Process(void *handle, RTPTOPS_PROC_PARAM *param);
 
 // For streams without descriptors of their own, whose sets travel apart.
-u32 RTPTOPS_SetStreamInfo(void *handle, RTPTOPS_STREAM_INFO stream);
+u32 RTPTOPS_SetStreamInfo(void *handle, RTPTOPS_STREAM_INFO stream); // kept for its name
+/** Kept for its name. */
 u32 RTPTOPS_SetAVCParamSets(void *handle, const u8 *sps, u32 spsLen, const u8 *pps, u32 ppsLen);
-u32 RTPTOPS_SetVOLSets(void *handle, const u8 *vol, u32 length);
+u32 RTPTOPS_SetVOLSets(void *handle, const u8 *vol, u32 length); // kept for its name
 }

@@ -7,6 +7,7 @@
 #include "pack/byte_writer.h"
 #include "pack/packer.h"
 #include "pack/start_code.h"
+#include "picture/jpeg_segments.h"
 #include "playback/convert/ps_to_rtp_converter.h"
 #include "playback/jpeg_tables.h"
 
@@ -18,18 +19,6 @@ constexpr u32 rtpHeaderSize = 12;
 constexpr u32 privatePayload = 112;
 constexpr u32 jpegPayload = 26;
 constexpr u32 mpegAudioPayload = 14;
-
-/** The data of a JPEG segment; empty when there is none or it is cut. */
-std::span<const u8> findSegment(std::span<const u8> picture, u8 marker)
-{
-    const u8 code[] = {0xFF, marker};
-    const auto found = std::search(picture.begin(), picture.end(), code, std::end(code));
-    ByteReader in(picture.subspan(static_cast<size_t>(found - picture.begin())));
-    in.half();
-    const u32 length = in.half();
-    const std::span<const u8> data = in.take(length < 2 ? 0 : length - 2);
-    return in.isWhole() ? data : std::span<const u8>();
-}
 
 /** The quality whose luminance table this is; 0 for none. */
 u32 JPEG_quality_calculate(std::span<const u8, jpegTableSize> table)
@@ -204,9 +193,9 @@ bool PsToRtpConverter::RTP_pack_other_stream(u32 payloadType, Payload unit, bool
 bool PsToRtpConverter::packJpeg(Payload picture, bool hasMarker)
 {
     constexpr u32 headerSize = 8;
-    const Payload tables = findSegment(picture, 0xDB);
-    const Payload frame = findSegment(picture, 0xC0);
-    const Payload scan = findSegment(picture, 0xDA);
+    const Payload tables = findJpegSegment(picture, jpegTables);
+    const Payload frame = findJpegSegment(picture, jpegFrame);
+    const Payload scan = findJpegSegment(picture, jpegScan);
     if (tables.size() <= jpegTableSize || frame.size() < 5 || scan.empty())
         return false;
     ByteReader in(frame.subspan(1));

@@ -72,29 +72,30 @@ i32 JPEGDEC_Get_Image_Size(const u8 *data, u32 length, u16 size[2]);
 u32 zor_H264_ebsp_to_rbsp(u8 *data, u32 length);
 
 // An H.264 SPS behind its header byte, without emulation-prevention bytes. 1 when it was read.
+/** Kept for its name. */
 void zor_H264_init_bitstream_x(dsp::ByteReader *reader, const u8 *data, u32 length);
 u32 zor_H264_InterpretSPS_x(dsp::ByteReader *reader, SEEK_VIDEO_INFO_EX *info);
-/** The same behind a start code of four bytes. */
+/** The same behind a start code of four bytes. Kept for its name. */
 u32 zor_seek_video_info_avc(const u8 *data, u32 length, SEEK_VIDEO_INFO_EX *info);
 
 /** An MPEG-4 video object layer behind its start code. 1 for a picture size of 32 to 2048. */
 u32 zor_seek_video_info_m4v(const u8 *data, u32 length, SEEK_VIDEO_INFO_EX *info);
 /** The same anywhere before the start code. */
-u32 seekVideoInfoM4v(const u8 *data, u32 length, SEEK_VIDEO_INFO *info);
+u32 seekVideoInfoM4v(const u8 *data, u32 length, SEEK_VIDEO_INFO *info); // kept for its name
 
 u32 checkFrameHeadAvc(const u8 *data, u32 length);
-u32 zor_check_frame_head_avc(const u8 *data, u32 length);
+u32 zor_check_frame_head_avc(const u8 *data, u32 length); // kept for its name
 u32 checkFrameHeadM4v(const u8 *data, u32 length);
-u32 zor_check_frame_head_m4v(const u8 *data, u32 length);
+u32 zor_check_frame_head_m4v(const u8 *data, u32 length); // kept for its name
 
 /** From a slice header behind the NAL header: 0 B, 1 P, 3 I. */
 u32 get_h264_slice_type_avc(const u8 *data, u32 length);
 
 // H.265 units without start code; all but the first lose their emulation-prevention bytes.
-i32 OPENHEVC_GetNaluType(const u8 *data, i32 length);
+i32 OPENHEVC_GetNaluType(const u8 *data, i32 length); // kept for its name
 /** 0 B, 1 P, 2 I; -2 for a unit that doesn't begin a picture. */
 i32 OPENHEVC_GetFrameTypeFromSlice(u8 *data, i32 length);
-i32 OPENHEVC_GetPicSizeFromPPS(u8 *data, i32 length, OPENHEVC_INFO *info);
+i32 OPENHEVC_GetPicSizeFromPPS(u8 *data, i32 length, OPENHEVC_INFO *info); // kept for its name
 /** An SPS behind its header. 0 or -1. */
-i32 OPENHEVC_interpret_sps(dsp::ByteReader *reader, OPENHEVC_INFO *info);
+i32 OPENHEVC_interpret_sps(dsp::ByteReader *reader, OPENHEVC_INFO *info); // kept for its name
 }

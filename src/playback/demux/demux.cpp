@@ -10,6 +10,9 @@
 #include "platform/log.h"
 #include "playback/demux/channel.h"
 
+// Log texts call some steps by names that no function has: Dem_CreateInstance and Dem_GetMemSize
+// are parts of the creation, Dem_Clear is the reset. Whoever reads a device's log searches for
+// them.
 LOG_SOURCE("DSP", "demux");
 
 namespace {
@@ -81,6 +84,7 @@ i32 Dem_SetOrgBuf(const DEM_BUF_PRM *prm)
 
 void describeLibraries(DEM_CHN &chn)
 {
+    // The payload types by which doors call their codecs.
     chn.rtp.param = {.callback = nullptr,
                      .user = nullptr,
                      .mem = nullptr,
@@ -109,7 +113,7 @@ void describeLibraries(DEM_CHN &chn)
     toPs = {};
     toPs.copiesDescriptors = 1;
     toPs.maxPes = 0xFFD8;
-    toPs.streamFlags = 7;
+    toPs.streamFlags = PACK_HAS_VIDEO | PACK_HAS_AUDIO | PACK_HAS_PRIVATE;
     toPs.videoPayloadType = 96;
     toPs.videoStreamType = PACK_STREAM_H264;
     toPs.audioStreamType = PACK_STREAM_G711U;
@@ -470,6 +474,7 @@ i32 handFrame(DEM_CHN &chn, DEM_BUF &buf)
         chn.outDataLen = 0;
         return buf.dataLen == 0 ? -1 : 0;
     }
+    // The two bytes are a wide exclamation mark in GBK.
     LOG_ERROR("demBuf->bufType err\xA3\xA1 bufType = %d ", buf.bufType);
     return -1;
 }
@@ -551,7 +556,7 @@ i32 dsp::Dem_GetErrCode(u32 demType, u32 status)
     struct Table {
         u32 demType;
         const char *failure;
-        Row rows[5];
+        Row rows[4];
     };
     constexpr Table tables[] = {
         {DEM_RTP,
@@ -567,20 +572,15 @@ i32 dsp::Dem_GetErrCode(u32 demType, u32 status)
          {{ISODEMUX_NEED_DATA, DEM_ERR_NEED_DATA},
           {ISODEMUX_FRAG_END, DEM_ERR_NEED_DATA},
           {ISODEMUX_ERR_PARAM, DEM_ERR_LIB_PARAM},
-          {0x80000000, DEM_ERR_LIB_NULL},
           {ISODEMUX_ERR_FORMAT, DEM_ERR_DATA}}},
         {DEM_PS_TO_RTP,
          "PSTORTP_Process is err!, ret = 0x%x ",
          {{PSTORTP_LOST_SYNC, DEM_ERR_NEED_DATA},
           {PSTORTP_ERR_NULL, DEM_ERR_NULL_PTR},
-          {PSTORTP_ERR_SPACE, DEM_ERR_LIB_PARAM},
-          {0x80000003, DEM_ERR_CMD}}},
+          {PSTORTP_ERR_SPACE, DEM_ERR_LIB_PARAM}}},
         {DEM_RTP_TO_PS,
          "RTPTOPS_Process is err!, ret = 0x%x ",
-         {{0x80000001, DEM_ERR_NEED_DATA},
-          {RTPTOPS_ERR_NULL, DEM_ERR_NULL_PTR},
-          {RTPTOPS_ERR_SIZE, DEM_ERR_LIB_PARAM},
-          {0x80000003, DEM_ERR_CMD}}},
+         {{RTPTOPS_ERR_NULL, DEM_ERR_NULL_PTR}, {RTPTOPS_ERR_SIZE, DEM_ERR_LIB_PARAM}}},
     };
     const auto *table = std::ranges::find(tables, demType, &Table::demType);
     if (table == std::end(tables))

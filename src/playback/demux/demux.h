@@ -1,15 +1,15 @@
 // The demultiplexing dispatcher: the one entry through which the readers of a decode ring turn its
 // bytes into frames, or into another container.
 //
-//     DEM_CHN_PRM wanted = {DEM_READER_DECODE, chan, DEM_RTP | DEM_PS, DEM_OUT_AUDIO |
-//     DEM_OUT_VIDEO}; DemuxControl(DEM_GetChan, &wanted, &buf.handle); DemuxControl(DEM_SetOrgBuf,
-//     &buf, nullptr); // the ring, which is read in place DemuxControl(DEM_Create, &buf, nullptr);
+//     DEM_CHN_PRM wanted = {DEM_READER_DECODE, chan, DEM_RTP | DEM_PS, DEM_OUT_VIDEO};
+//     DemuxControl(DEM_GetChan, &wanted, &buf.handle);
+//     DemuxControl(DEM_SetOrgBuf, &buf, nullptr); // the ring, which is read in place
+//     DemuxControl(DEM_Create, &buf, nullptr);
 //     while (DemuxControl(DEM_Process, &in, &out) == 0) // one frame at most
 //         if (out.newFrm)
-//             DemuxControl(DEM_OutData, &in, &frame);   // valid until the next DEM_Process
+//             DemuxControl(DEM_OutData, &buf.handle, &frame); // valid until the next DEM_Process
 //
-// A channel's lock is held for the whole of each call but the first three. No call sends an event
-// or waits.
+// Each call holds its channel's lock. None sends an event or waits for data.
 #pragma once
 
 #include "dsp/types.h"

@@ -69,6 +69,8 @@ u32 MPEG2Demux_Process(MPEG2DEMUX_PROC_PARAM *param, void *handle);
 
 u32 mpeg2_is_video_stream(u32 streamId);
 u32 mpeg2_is_valid_packet_id(u32 streamId);
-i32 mpeg2_get_es_index(u32 streamId, void *handle);      // -1: none, -2: no handle
+/** Kept for its name. */
+i32 mpeg2_get_es_index(u32 streamId, void *handle); // -1: none, -2: no handle
+/** Kept for its name. */
 i32 mpeg2_search_program_id(u32 streamId, void *handle); // also among free entries
 }

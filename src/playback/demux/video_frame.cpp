@@ -5,6 +5,7 @@
 
 #include "pack/cipher_drv.h"
 #include "pack/packer.h"
+#include "picture/jpeg_segments.h"
 #include "platform/log.h"
 #include "playback/convert/video_headers.h"
 #include "playback/demux/channel.h"
@@ -386,7 +387,7 @@ void endPiece(DEM_CHN &chn, bool needsSets)
 void addJpeg(DEM_CHN &chn, const DEM_PIECE &piece)
 {
     DEM_FRM_INFO &frame = chn.frame;
-    const bool isStart = piece.data.size() > 2 && piece.data[0] == 0xFF && piece.data[1] == 0xD8;
+    const bool isStart = isJpeg(piece.data);
     if (isStart)
         dropFrame(chn);
     else if (chn.outDataLen == 0)

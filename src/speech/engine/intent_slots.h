@@ -10,5 +10,5 @@ extern "C" {
 extern const char solt[INTENT_SLOT_NUM][128];
 
 /** The class of a word, or -1. */
-i32 Audio_LasrIsfResultProc(const char *text);
+i32 Audio_LasrIsfResultProc(const char *text); // kept for its name
 }

@@ -13,19 +13,20 @@ struct SVR_MEM_MANAGER {
 
 extern "C" {
 /** Takes the block, from the second memory chip if so wanted. */
-i32 NT_SVR_InitMem(u32 size, u32 isSecondDdr, SVR_MEM_MANAGER *manager);
+i32 NT_SVR_InitMem(u32 size, u32 isSecondDdr, SVR_MEM_MANAGER *manager); // kept for its name
 i32 NT_SVR_UninitMem();
 
-/** Memory space 0 is one place for all requests, space 7 the whole block. */
+/** Memory space 0 is one place for all requests, space 7 the whole block. Kept for its name. */
 i32 svr_MemPoolSystemMallocCallback(void *handle, const SOC_MEMORY_TABLE *table,
                                     SOC_MEMORY_BUFFER *buffer);
+/** Kept for its name. */
 i32 svr_MemPoolSystemFreeCallback(void *handle, const SOC_MEMORY_TABLE *table,
                                   SOC_MEMORY_BUFFER *buffer);
 
 u32 svr_getVa();
 u32 svr_getPa();
-u32 svr_getOffset(); // from physical to virtual addresses
+u32 svr_getOffset(); // from physical to virtual addresses; kept for its name
 
-u32 Svr_GetFeatureSize(); // that the block needs on this board
-u32 Svr_GetMallocSize();
+u32 Svr_GetFeatureSize(); // that the block needs on this board; kept for its name
+u32 Svr_GetMallocSize();  // kept for its name
 }

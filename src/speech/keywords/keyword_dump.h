@@ -38,5 +38,5 @@ extern "C" {
  * Keeps sound of any place in the code, for a developer who puts a call there: each of ten channels
  * has a file, and one thread that writes it.
  */
-void write_es(u32 channel, const void *data, u32 len);
+void write_es(u32 channel, const void *data, u32 len); // kept for its name
 }

@@ -16,6 +16,7 @@ extern "C" {
 /**
  * Appends the utterances to one file and their prompts to another, each of eight digits in two
  * columns. The source goes when all of it has arrived.
+ * Kept for its name.
  */
 i32 Audio_DvprSeparateDataToFile(const char *source, const char *audio, const char *keyword,
                                  const DVPR_DATA_INFO *info);

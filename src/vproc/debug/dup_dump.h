@@ -5,5 +5,5 @@
 
 extern "C" {
 /** Saves the next ten pictures of a camera in one file on the memory card. */
-i32 DUP_drvGetYUVfromDup(u32 idx);
+i32 DUP_drvGetYUVfromDup(u32 idx); // kept for its name
 }

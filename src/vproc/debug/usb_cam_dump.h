@@ -5,5 +5,5 @@
 
 extern "C" {
 /** Appends one decoded picture to a file on the memory card. */
-i32 usbCam_drvGetYUVfromDup();
+i32 usbCam_drvGetYUVfromDup(); // kept for its name
 }

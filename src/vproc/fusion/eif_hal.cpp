@@ -40,11 +40,6 @@ constexpr auto g_lutTable = [] {
     return curve;
 }();
 
-u32 ddrOfBuffer()
-{
-    return Cpld_getDdrNum() == 2 ? 1 : 0;
-}
-
 /** A plane as a grey picture; its lines end at `width`. */
 SOC_GFX_IMAGE planeOf(const SOC_VIDEO_FRAME &frame, u32 plane, u32 width, u32 height)
 {
@@ -90,7 +85,7 @@ void reportTime(u64 microseconds)
 
 i32 Eif_halGrphBufInit(EIF_GRPH_BUF *buffer)
 {
-    const u32 ddr = ddrOfBuffer();
+    const u32 ddr = dsp::largeDdr();
     if (HAL_memAlloc("DispeifInit", &buffer->phyAddr, &buffer->virAddr, curveSize, ddr) != 0) {
         LOG_ERROR("err:alloc size 0x%x, ddr %d\r\n", curveSize, ddr);
         return -1;
@@ -104,7 +99,7 @@ i32 Eif_halGrphBufInit(EIF_GRPH_BUF *buffer)
 i32 Eif_halGrphBufDeInit(EIF_GRPH_BUF *buffer)
 {
     if (HAL_memFree(buffer->phyAddr, buffer->virAddr) != 0) {
-        LOG_ERROR("err:alloc size 0x%x, ddr %d\r\n", curveSize, ddrOfBuffer());
+        LOG_ERROR("err:alloc size 0x%x, ddr %d\r\n", curveSize, dsp::largeDdr());
         return -1;
     }
     *buffer = {};

@@ -98,19 +98,19 @@ void *Eif_drvTimeCountThread(void *arg);
 
 // eif_hal.cpp
 i32 Eif_halGrphBufInit(EIF_GRPH_BUF *buffer);
-i32 Eif_halGrphBufDeInit(EIF_GRPH_BUF *buffer);
-i32 Eif_halLumaIncrease(const SAL_FRAME_BUF *frame, const EIF_GRPH_BUF *curve);
-void Eif_neonCopy(void *destination, const void *source, u32 length);
+i32 Eif_halGrphBufDeInit(EIF_GRPH_BUF *buffer);                                 // kept for its name
+i32 Eif_halLumaIncrease(const SAL_FRAME_BUF *frame, const EIF_GRPH_BUF *curve); // kept for its name
+void Eif_neonCopy(void *destination, const void *source, u32 length);           // kept for its name
 /** The luma of the infrared picture and the colours of the warped one. */
 i32 Eif_drvProcess(EIF_MOD_PRM *mod, const SAL_FRAME_BUF *warped, const SAL_FRAME_BUF *infrared,
                    SAL_FRAME_BUF *out);
 
 // eif_op.cpp
-i32 Eif_opGetBlit(EIF_CHAN_HANDLE *handle, SAL_FRAME_BUF *buffer);
-i32 Eif_opPutBlit(EIF_CHAN_HANDLE *handle, SAL_FRAME_BUF *buffer);
-i32 EIF_askDeleteChan(EIF_ASK_PRM *request);
-i32 Eif_drvVersionInfo(u32 word);
-i32 Eif_drvDestroy(); // fusion stays for the life of the process
+i32 Eif_opGetBlit(EIF_CHAN_HANDLE *handle, SAL_FRAME_BUF *buffer); // kept for its name
+i32 Eif_opPutBlit(EIF_CHAN_HANDLE *handle, SAL_FRAME_BUF *buffer); // kept for its name
+i32 EIF_askDeleteChan(EIF_ASK_PRM *request);                       // kept for its name
+i32 Eif_drvVersionInfo(u32 word);                                  // kept for its name
+i32 Eif_drvDestroy(); // fusion stays for the life of the process; kept for its name
 }
 
 namespace dsp {
