@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "capture/camera_abilities.h"
+#include "capture/sensors/sensor_table.h"
 #include "dsp/dsp.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
@@ -86,13 +87,16 @@ i32 setInfraredPwm(u32 value)
     return 0;
 }
 
-/** On board 124 the light of an OS02H10 has one brightness for each frame rate. */
+/** On board 124 the visible camera's sensor may ask for one brightness for each frame rate. */
 u32 infraredLevel124(u32 chan, u32 value)
 {
     u32 fps = 0;
-    if (chan == 0 && value != 0 && dsp::viAbility(chan, VI_SENSOR_ID) == VI_SENSOR_OS02H10) {
-        fps = dsp::cameraFrameRate();
-        value = fps == 30 ? 95 : 78;
+    if (chan == 0 && value != 0) {
+        dsp::LightLevels levels = dsp::sensorOf(chan).infraredLevels;
+        if (levels.at25 != 0) {
+            fps = dsp::cameraFrameRate();
+            value = fps == 30 ? levels.at30 : levels.at25;
+        }
     }
     LOG_INFO("fps:%d, open light chan:%d set value:%d", fps, chan, value);
     return value;
