@@ -123,8 +123,6 @@ constexpr BoardCameras otherCameras = {{}, os02k10Pair, 0, dsp::PWM};
 // Built with these or with the pair above; the sensor driver knows which.
 constexpr BoardCameras alternativeCameras = {{108}, os02h10Pair, 4, dsp::PWM_WITH_FREQUENCY};
 
-constexpr u32 infraredLightBoard = 124; // has no white light, also not for the visible camera
-constexpr u32 usbCameraBoard = 40;
 constexpr BoardSet fusionBoards = {40, 100, 108, 119, 120, 125, 129, 130, 131};
 
 const BoardCameras &findCameras()
@@ -170,7 +168,7 @@ i32 setNumber(u32 chan, VI_ABILITY id, u32 value)
     return VI_COMMON_SetAbility(chan, id, &value, sizeof(value), VI_DATA_INT);
 }
 
-i32 setBoardAbilities(u32 boardType)
+i32 setBoardAbilities()
 {
     for (const AbilityDefault &ability : abilityDefaults)
         for (u32 chan = 0; chan < VI_CHN_MAX; chan++)
@@ -183,9 +181,9 @@ i32 setBoardAbilities(u32 boardType)
     setNumber(0, VI_IS_MASTER, sensors.isMaster);
     setNumber(1, VI_IS_MASTER, sensors.isMaster);
     setNumber(0, VI_IS_SUPPORT_SHDR, sensors.hasShdr);
-    if (boardType == usbCameraBoard)
+    if (dsp::hasUsbCamera())
         setNumber(2, VI_MODE_TYPE, VI_MODE_USB_CAMERA);
-    if (fusionBoards.contains(boardType))
+    if (fusionBoards.contains(SystemPrm_getDevBoardType()))
         setNumber(0, VI_IS_SUPPORT_EIF, 1);
     if (dsp::mirrorsCapture())
         for (u32 chan : {0, 1})
@@ -194,14 +192,14 @@ i32 setBoardAbilities(u32 boardType)
 }
 
 /** Lets the infrared light run from the frame-sync input where light and sensor can do it. */
-i32 VI_COMMON_FsinInit(u32 boardType)
+i32 VI_COMMON_FsinInit()
 {
     bool hasLight = HAL_IsLightSupportFsin() == 1;
     u32 fps = dsp::cameraFrameRate();
     for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
         bool canSync = dsp::sensorOf(chan).leadsLight;
-        bool isInfrared = dsp::viAbility(chan, VI_MODE_TYPE) == VI_MODE_INFRARED ||
-                          boardType == infraredLightBoard;
+        bool isInfrared =
+            dsp::viAbility(chan, VI_MODE_TYPE) == VI_MODE_INFRARED || !dsp::hasWhiteLight();
         bool isSynced = hasLight && canSync && isInfrared;
         setNumber(chan, VI_IS_SUPPORT_FSIN, isSynced);
         if (!isSynced)
@@ -272,10 +270,9 @@ i32 VI_COMMON_Init()
     bool hasUsbCamera = deviceCount == 3 && dsp::hasUsbCamera();
     g_stViCommonCtrl.chanNum = hasUsbCamera ? 2 : deviceCount;
 
-    u32 boardType = SystemPrm_getDevBoardType();
-    if (setBoardAbilities(boardType) != 0)
+    if (setBoardAbilities() != 0)
         return -1;
-    if (VI_COMMON_FsinInit(boardType) != 0) {
+    if (VI_COMMON_FsinInit() != 0) {
         LOG_ERROR("VI_COMMON_FsinInit err !");
         return -1;
     }

@@ -87,7 +87,7 @@ i32 setInfraredPwm(u32 value)
     return 0;
 }
 
-/** On board 124 the visible camera's sensor may ask for one brightness for each frame rate. */
+/** Where infrared light serves the visible camera, its sensor may set the level. */
 u32 infraredLevel124(u32 chan, u32 value)
 {
     u32 fps = 0;
@@ -106,12 +106,12 @@ u32 infraredLevel124(u32 chan, u32 value)
 
 i32 HAL_flashlight(u32 chan, u32 value)
 {
-    bool isBoard124 = SystemPrm_getDevBoardType() == 124;
-    if (chan == 0 && !isBoard124)
+    bool hasWhiteLight = dsp::hasWhiteLight();
+    if (chan == 0 && hasWhiteLight)
         return setWhiteLight(value);
     if (BoardTypeParse_FsinIsSupport() == FRAME_SYNC)
         return setInfraredStrobe(value != 0);
-    return setInfraredPwm(isBoard124 ? infraredLevel124(chan, value) : value);
+    return setInfraredPwm(hasWhiteLight ? value : infraredLevel124(chan, value));
 }
 
 i32 HAL_setIrLightFreq(u32 fps)

@@ -27,8 +27,6 @@ VI_ISIF_CTRL g_stViIsifCtrl;
 
 namespace {
 
-/** Boards whose sensors need only the first of the two reset steps. */
-
 constexpr i32 frameTimeout = 1000; // milliseconds
 constexpr u32 pathPause = 10;      // milliseconds between the steps of a restart
 
