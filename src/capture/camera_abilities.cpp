@@ -13,6 +13,7 @@
 #include "capture/camera_controls.h"
 #include "capture/capt_geometry.h"
 #include "capture/lights.h"
+#include "capture/sensors/sensor_table.h"
 #include "capture/vi_os02k10.h"
 #include "platform/heap.h"
 #include "platform/log.h"
@@ -99,47 +100,39 @@ constexpr Sensors os02h10Pair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02H10, 1, 1};
 constexpr Sensors mixedPair = {VI_SENSOR_OS02H10, VI_SENSOR_OS02K10, 1, 1};
 constexpr Sensors imx307Slaves = {VI_SENSOR_IMX307, VI_SENSOR_IMX307, 0, 1};
 
-/** How they are wired and lit. */
-struct Cameras {
+/** The cameras of some boards, how they are wired, and what drives their infrared light. */
+struct BoardCameras {
+    BoardSet boards;
     Sensors sensors;
     u32 laneMode;
     dsp::InfraredLight light;
 };
-
-struct BoardCameras {
-    BoardSet boards;
-    Cameras cameras;
-};
 constexpr BoardCameras boardCameras[] = {
-    {{101, 102}, {os02d10Pair, 0, dsp::PWM}},
-    {{103, 104}, {os02d10Pair, 2, dsp::PWM}},
-    {{40, 106, 118, 119, 130}, {imx307Slaves, 3, dsp::FRAME_SYNC}},
-    {{100}, {os02h10Pair, 1, dsp::PWM_WITH_FREQUENCY}},
-    {{120}, {os02h10Pair, 0, dsp::PWM}},
-    {{121, 122, 129, 131}, {os02h10Pair, 4, dsp::PWM}},
-    {{125}, {os02h10Pair, 5, dsp::PWM_WITH_FREQUENCY}},
-    {{126, 128}, {os02h10Pair, 6, dsp::PWM}},
-    {{124}, {mixedPair, 4, dsp::PWM_WITH_FREQUENCY}},
+    {{101, 102}, os02d10Pair, 0, dsp::PWM},
+    {{103, 104}, os02d10Pair, 2, dsp::PWM},
+    {{40, 106, 108, 118, 119, 130}, imx307Slaves, 3, dsp::FRAME_SYNC},
+    {{100}, os02h10Pair, 1, dsp::PWM_WITH_FREQUENCY},
+    {{120}, os02h10Pair, 0, dsp::PWM},
+    {{121, 122, 129, 131}, os02h10Pair, 4, dsp::PWM},
+    {{125}, os02h10Pair, 5, dsp::PWM_WITH_FREQUENCY},
+    {{126, 128}, os02h10Pair, 6, dsp::PWM},
+    {{124}, mixedPair, 4, dsp::PWM_WITH_FREQUENCY},
 };
-constexpr Cameras otherCameras = {os02k10Pair, 0, dsp::PWM};
+constexpr BoardCameras otherCameras = {{}, os02k10Pair, 0, dsp::PWM};
 
-constexpr u32 twoSensorBoard = 108; // built with either pair; the sensor driver knows which
-constexpr Cameras twoSensorCameras[] = {
-    {imx307Slaves, 3, dsp::FRAME_SYNC},
-    {os02h10Pair, 4, dsp::PWM_WITH_FREQUENCY},
-};
+// Built with these or with the pair above; the sensor driver knows which.
+constexpr BoardCameras alternativeCameras = {{108}, os02h10Pair, 4, dsp::PWM_WITH_FREQUENCY};
 
-constexpr u32 infraredLightBoard = 124; // has no white light, also not for the visible camera
-constexpr u32 usbCameraBoard = 40;
 constexpr BoardSet fusionBoards = {40, 100, 108, 119, 120, 125, 129, 130, 131};
 
-const Cameras &camerasOf(u32 boardType)
+const BoardCameras &findCameras()
 {
-    if (boardType == twoSensorBoard)
-        return twoSensorCameras[VI_COMMON_GetSensorType()];
+    if (dsp::hasAlternativeSensors())
+        return alternativeCameras;
+    u32 boardType = SystemPrm_getDevBoardType();
     for (const BoardCameras &row : boardCameras)
         if (row.boards.contains(boardType))
-            return row.cameras;
+            return row;
     return otherCameras;
 }
 
@@ -148,30 +141,6 @@ const Cameras &camerasOf(u32 boardType)
 constexpr const char *startScript = "/home/zor/dsp/isp/isp_start.sh";
 constexpr const char *readDirectory = "/home/config/7v_isp_config/";
 
-/** Where a sensor's tuning files are installed; file names carry the channel. */
-struct TuningFiles {
-    u32 sensor;
-    const char *directory;
-    const char *linear;
-    const char *shdr;
-};
-constexpr TuningFiles tuningFiles[] = {
-    {VI_SENSOR_IMX307, "/home/config/isp/imx307_nt/", "isp_imx307_linear_%d.cfg",
-     "isp_imx307_wdr_%d.cfg"},
-    {VI_SENSOR_OS02D10, "/home/zor/dsp/isp/os02d10_nt/", "isp_os02d10_%d.cfg",
-     "isp_os02d10_%d_HDR.cfg"},
-    {VI_SENSOR_OS02K10, "/home/config/isp/os02k10_nt/", "isp_os02k10_%d.cfg",
-     "isp_os02k10_%d_HDR.cfg"},
-    {VI_SENSOR_OS02H10, "/home/config/isp/os02h10_nt/", "isp_os02h10_linear_%d.cfg",
-     "isp_os02h10_wdr_%d.cfg"},
-    {VI_SENSOR_OS05A20, "/home/config/isp/os05a20_nt/", "isp_os05a20_%d.cfg",
-     "isp_os05a20_%d_HDR.cfg"},
-};
-
-// Fusion has one set of files, which serves the OS02H10 as well.
-constexpr const char *fusionDirectory = "/home/config/isp/imx307_nt/";
-constexpr const char *fusionFile = "isp_imx307_%d_HG.cfg";
-
 i32 setPath(u32 chan, VI_ABILITY id, const std::string &path)
 {
     char value[VI_PATH_SIZE] = {};
@@ -179,14 +148,17 @@ i32 setPath(u32 chan, VI_ABILITY id, const std::string &path)
     return VI_COMMON_SetAbility(chan, id, value, sizeof(value), VI_DATA_STRING);
 }
 
-/** Stores where a tuning file is installed and where the ISP reads it. */
-i32 setTuningFile(u32 chan, VI_ABILITY localId, VI_ABILITY readId, const char *directory,
-                  const char *fileFormat)
+/** Stores where a tuning file is installed and where the ISP reads it; empty paths without one. */
+i32 setTuningFile(u32 chan, VI_ABILITY localId, VI_ABILITY readId, const char *pathFormat)
 {
-    char file[VI_PATH_SIZE];
-    snprintf(file, sizeof(file), fileFormat, chan);
-    i32 result = setPath(chan, localId, std::string(directory) + file);
-    return result | setPath(chan, readId, std::string(readDirectory) + file);
+    char path[VI_PATH_SIZE] = {};
+    std::string readPath;
+    if (pathFormat) {
+        snprintf(path, sizeof(path), pathFormat, chan);
+        readPath = std::string(readDirectory) + (strrchr(path, '/') + 1);
+    }
+    i32 result = setPath(chan, localId, path);
+    return result | setPath(chan, readId, readPath);
 }
 
 // --- The steps of start-up ---------------------------------------------------------------------
@@ -196,22 +168,22 @@ i32 setNumber(u32 chan, VI_ABILITY id, u32 value)
     return VI_COMMON_SetAbility(chan, id, &value, sizeof(value), VI_DATA_INT);
 }
 
-i32 setBoardAbilities(u32 boardType)
+i32 setBoardAbilities()
 {
     for (const AbilityDefault &ability : abilityDefaults)
         for (u32 chan = 0; chan < VI_CHN_MAX; chan++)
             if (setNumber(chan, ability.id, ability.values[chan]) != 0)
                 return -1;
 
-    const Sensors &sensors = camerasOf(boardType).sensors;
+    const Sensors &sensors = findCameras().sensors;
     setNumber(0, VI_SENSOR_ID, sensors.visible);
     setNumber(1, VI_SENSOR_ID, sensors.infrared);
     setNumber(0, VI_IS_MASTER, sensors.isMaster);
     setNumber(1, VI_IS_MASTER, sensors.isMaster);
     setNumber(0, VI_IS_SUPPORT_SHDR, sensors.hasShdr);
-    if (boardType == usbCameraBoard)
+    if (dsp::hasUsbCamera())
         setNumber(2, VI_MODE_TYPE, VI_MODE_USB_CAMERA);
-    if (fusionBoards.contains(boardType))
+    if (fusionBoards.contains(SystemPrm_getDevBoardType()))
         setNumber(0, VI_IS_SUPPORT_EIF, 1);
     if (dsp::mirrorsCapture())
         for (u32 chan : {0, 1})
@@ -220,15 +192,14 @@ i32 setBoardAbilities(u32 boardType)
 }
 
 /** Lets the infrared light run from the frame-sync input where light and sensor can do it. */
-i32 VI_COMMON_FsinInit(u32 boardType)
+i32 VI_COMMON_FsinInit()
 {
     bool hasLight = HAL_IsLightSupportFsin() == 1;
     u32 fps = dsp::cameraFrameRate();
     for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
-        u32 sensor = dsp::viAbility(chan, VI_SENSOR_ID);
-        bool canSync = sensor == VI_SENSOR_IMX307 || sensor == VI_SENSOR_OS02H10;
-        bool isInfrared = dsp::viAbility(chan, VI_MODE_TYPE) == VI_MODE_INFRARED ||
-                          boardType == infraredLightBoard;
+        bool canSync = dsp::sensorOf(chan).leadsLight;
+        bool isInfrared =
+            dsp::viAbility(chan, VI_MODE_TYPE) == VI_MODE_INFRARED || !dsp::hasWhiteLight();
         bool isSynced = hasLight && canSync && isInfrared;
         setNumber(chan, VI_IS_SUPPORT_FSIN, isSynced);
         if (!isSynced)
@@ -299,10 +270,9 @@ i32 VI_COMMON_Init()
     bool hasUsbCamera = deviceCount == 3 && dsp::hasUsbCamera();
     g_stViCommonCtrl.chanNum = hasUsbCamera ? 2 : deviceCount;
 
-    u32 boardType = SystemPrm_getDevBoardType();
-    if (setBoardAbilities(boardType) != 0)
+    if (setBoardAbilities() != 0)
         return -1;
-    if (VI_COMMON_FsinInit(boardType) != 0) {
+    if (VI_COMMON_FsinInit() != 0) {
         LOG_ERROR("VI_COMMON_FsinInit err !");
         return -1;
     }
@@ -458,22 +428,14 @@ i32 VI_COMMON_IspCfgDirInit()
     VI_COMMON_J3IspCfgDirInit();
     i32 result = 0;
     for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++) {
-        u32 sensor = dsp::viAbility(chan, VI_SENSOR_ID);
-        auto files = std::ranges::find(tuningFiles, sensor, &TuningFiles::sensor);
-        if (files == std::end(tuningFiles)) {
-            for (VI_ABILITY id : {VI_ISP_LINEAR_LOCAL_DIR, VI_ISP_LINEAR_READ_DIR,
-                                  VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR})
-                result |= setPath(chan, id, "");
-            continue;
-        }
+        const dsp::Sensor &sensor = dsp::sensorOf(chan);
         result |= setTuningFile(chan, VI_ISP_LINEAR_LOCAL_DIR, VI_ISP_LINEAR_READ_DIR,
-                                files->directory, files->linear);
-        result |= setTuningFile(chan, VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR, files->directory,
-                                files->shdr);
-        bool hasFusionFiles = sensor == VI_SENSOR_IMX307 || sensor == VI_SENSOR_OS02H10;
-        if (hasFusionFiles && dsp::viAbility(chan, VI_IS_SUPPORT_EIF) == 1)
-            result |= setTuningFile(chan, VI_ISP_HG_LOCAL_DIR, VI_ISP_HG_READ_DIR, fusionDirectory,
-                                    fusionFile);
+                                sensor.linearTuning);
+        result |=
+            setTuningFile(chan, VI_ISP_SHDR_LOCAL_DIR, VI_ISP_SHDR_READ_DIR, sensor.shdrTuning);
+        if (sensor.fusionTuning && dsp::viAbility(chan, VI_IS_SUPPORT_EIF) == 1)
+            result |=
+                setTuningFile(chan, VI_ISP_HG_LOCAL_DIR, VI_ISP_HG_READ_DIR, sensor.fusionTuning);
     }
     return result;
 }
@@ -482,19 +444,19 @@ i32 VI_COMMON_SensorInit()
 {
     VI_OS02K10_Init();
     for (u32 chan = 0; chan < g_stViCommonCtrl.chanNum; chan++)
-        if (dsp::viAbility(chan, VI_SENSOR_ID) == VI_SENSOR_OS02K10)
-            VI_OS02K10_MdSetPrm(chan);
+        if (auto addDetector = dsp::sensorOf(chan).addDetector)
+            addDetector(chan);
     return 0;
 }
 
 u32 BoardTypeParse_SensorMipi()
 {
-    return camerasOf(SystemPrm_getDevBoardType()).laneMode;
+    return findCameras().laneMode;
 }
 
 u32 BoardTypeParse_FsinIsSupport()
 {
-    return camerasOf(SystemPrm_getDevBoardType()).light;
+    return findCameras().light;
 }
 
 i32 BoardTypeParse_SetViPrm()
@@ -525,6 +487,12 @@ i32 BoardTypeParse_SetAfType()
 }
 
 namespace dsp {
+
+bool hasAlternativeSensors()
+{
+    return alternativeCameras.boards.contains(SystemPrm_getDevBoardType()) &&
+           VI_COMMON_GetSensorType() == 1;
+}
 
 u32 viAbility(u32 chan, VI_ABILITY id, u32 fallback)
 {

@@ -93,6 +93,9 @@ namespace dsp {
 /** How a board drives its infrared light. */
 enum InfraredLight : u32 { PWM, FRAME_SYNC, PWM_WITH_FREQUENCY };
 
+/** Whether a board that is built with either of two kinds of sensors has the less usual one. */
+bool hasAlternativeSensors();
+
 /** A number from the store, or `fallback` where the ability is not set. */
 u32 viAbility(u32 chan, VI_ABILITY id, u32 fallback = 0);
 

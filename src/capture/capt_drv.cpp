@@ -46,8 +46,7 @@ void setWdrLevels(bool isOn)
 {
     if (!dsp::hasLevelsForWdr())
         return;
-    bool isPlain = !dsp::brightensWdr() ||
-                   (SystemPrm_getDevBoardType() == 108 && VI_COMMON_GetSensorType() == 1);
+    bool isPlain = !dsp::brightensWdr() || dsp::hasAlternativeSensors();
     Capt_drvIspSetPrm(0, ISP_AE_GAIN_MAX_LEVEL_I, isOn ? 60 : 100);
     Capt_drvIspSetPrm(0, ISP_BRIGHTNESS_I, isOn && !isPlain ? 60 : 50);
 }

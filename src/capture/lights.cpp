@@ -11,6 +11,7 @@
 #include <mutex>
 
 #include "capture/camera_abilities.h"
+#include "capture/sensors/sensor_table.h"
 #include "dsp/dsp.h"
 #include "platform/cleanup.h"
 #include "platform/log.h"
@@ -86,13 +87,16 @@ i32 setInfraredPwm(u32 value)
     return 0;
 }
 
-/** On board 124 the light of an OS02H10 has one brightness for each frame rate. */
+/** Where infrared light serves the visible camera, its sensor may set the level. */
 u32 infraredLevel124(u32 chan, u32 value)
 {
     u32 fps = 0;
-    if (chan == 0 && value != 0 && dsp::viAbility(chan, VI_SENSOR_ID) == VI_SENSOR_OS02H10) {
-        fps = dsp::cameraFrameRate();
-        value = fps == 30 ? 95 : 78;
+    if (chan == 0 && value != 0) {
+        dsp::LightLevels levels = dsp::sensorOf(chan).infraredLevels;
+        if (levels.at25 != 0) {
+            fps = dsp::cameraFrameRate();
+            value = fps == 30 ? levels.at30 : levels.at25;
+        }
     }
     LOG_INFO("fps:%d, open light chan:%d set value:%d", fps, chan, value);
     return value;
@@ -102,12 +106,12 @@ u32 infraredLevel124(u32 chan, u32 value)
 
 i32 HAL_flashlight(u32 chan, u32 value)
 {
-    bool isBoard124 = SystemPrm_getDevBoardType() == 124;
-    if (chan == 0 && !isBoard124)
+    bool hasWhiteLight = dsp::hasWhiteLight();
+    if (chan == 0 && hasWhiteLight)
         return setWhiteLight(value);
     if (BoardTypeParse_FsinIsSupport() == FRAME_SYNC)
         return setInfraredStrobe(value != 0);
-    return setInfraredPwm(isBoard124 ? infraredLevel124(chan, value) : value);
+    return setInfraredPwm(hasWhiteLight ? value : infraredLevel124(chan, value));
 }
 
 i32 HAL_setIrLightFreq(u32 fps)

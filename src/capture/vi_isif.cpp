@@ -11,9 +11,8 @@
 #include <memory>
 
 #include "capture/sensors/sensor_driver.h"
-#include "capture/sensors/sensor_standby.h"
+#include "capture/sensors/sensor_table.h"
 #include "capture/vi_isp.h"
-#include "capture/vi_os02k10.h"
 #include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "platform/log.h"
@@ -27,8 +26,6 @@ LOG_SOURCE("DSP", "vi_isif");
 VI_ISIF_CTRL g_stViIsifCtrl;
 
 namespace {
-
-/** Boards whose sensors need only the first of the two reset steps. */
 
 constexpr i32 frameTimeout = 1000; // milliseconds
 constexpr u32 pathPause = 10;      // milliseconds between the steps of a restart
@@ -153,26 +150,12 @@ i32 openCapturePath(u32 chan, const VI_CHN_ATTR &attr)
 
 // --- Standby and restart -----------------------------------------------------------------------
 
-struct SensorStandby {
-    u32 sensor;
-    i32 (*setStandby)(u32 chan, u32 standby);
-    const char *failure; // with the channel
-};
-
-constexpr SensorStandby standbys[] = {
-    {VI_SENSOR_OS02K10, VI_OS02K10_SetStandby, "chan %d VI_OS02K10_SetStandby failed"},
-    {VI_SENSOR_IMX307, VI_IMX307_SetStandby, "chan %d VI_IMX307_SetStandby failed"},
-    {VI_SENSOR_OS02D10, VI_OS02D10_SetStandby, "chan %d VI_OS02D10_SetStandby failed"},
-    {VI_SENSOR_OS02H10, VI_OS02H10_SetStandby, "chan %d VI_OS02H10_SetStandby failed"},
-};
-
 /** Sends the channel's sensor to standby or wakes it; sensors without standby run on. */
 i32 setStandby(u32 chan, bool isStandby)
 {
-    auto sensor =
-        std::ranges::find(standbys, dsp::viAbility(chan, VI_SENSOR_ID), &SensorStandby::sensor);
-    if (sensor != std::end(standbys) && sensor->setStandby(chan, isStandby) != 0) {
-        LOG_ERROR(sensor->failure, chan);
+    const dsp::Sensor &sensor = dsp::sensorOf(chan);
+    if (sensor.setStandby && sensor.setStandby(chan, isStandby) != 0) {
+        LOG_ERROR("chan %d VI_%s_SetStandby failed", chan, sensor.name);
         return -1;
     }
     g_stViIsifCtrl.chn[chan].started = !isStandby;
@@ -339,28 +322,22 @@ i32 VI_ISIF_IsSensorStart(u32 chan)
 
 i32 VI_ISIF_ReSetSensorReg(u32 chan)
 {
-    switch (dsp::viAbility(chan, VI_SENSOR_ID)) {
-    case VI_SENSOR_IMX307:
-    case VI_SENSOR_OS02D10:
-    case VI_SENSOR_OS02H10:
-        return 0;
-    case VI_SENSOR_OS02K10:
-        break;
-    default:
+    const dsp::Sensor &sensor = dsp::sensorOf(chan);
+    if (!sensor.setStandby) { // nothing but its driver is known
         LOG_WARN("sensor id error");
         return 0;
     }
-    if (VI_OS02K10_MdReSetSen(chan) != 0) {
-        LOG_ERROR("chan %d VI_OS02K10_MdReSetSen failed", chan);
+    if (sensor.resetDetector && sensor.resetDetector(chan) != 0) {
+        LOG_ERROR("chan %d VI_%s_MdReSetSen failed", chan, sensor.name);
         return -1;
     }
-    if (VI_OS02K10_SetMirror(chan, dsp::viAbility(chan, VI_MIRROR_TYPE)) != 0) {
-        LOG_ERROR("chan %d VI_OS02K10_SetMirror failed", chan);
+    if (sensor.setMirror && sensor.setMirror(chan, dsp::viAbility(chan, VI_MIRROR_TYPE)) != 0) {
+        LOG_ERROR("chan %d VI_%s_SetMirror failed", chan, sensor.name);
         return -1;
     }
-    if (dsp::viAbility(chan, VI_IS_SUPPORT_FSIN) == 1) {
-        if (VI_OS02K10_FsinOpen(chan) != 0) {
-            LOG_ERROR("chan %d VI_OS02K10_FsinOpen failed", chan);
+    if (sensor.openFrameSync && dsp::viAbility(chan, VI_IS_SUPPORT_FSIN) == 1) {
+        if (sensor.openFrameSync(chan) != 0) {
+            LOG_ERROR("chan %d VI_%s_FsinOpen failed", chan, sensor.name);
             return -1;
         }
         g_stViIsifCtrl.chn[chan].isFsinOpen = 1;

@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "capture/sensors/sensor_reg.h"
+#include "capture/sensors/sensor_table.h"
 #include "capture/vi_isif.h"
 #include "platform/log.h"
 #include "platform/media_memory.h"
@@ -12,7 +13,6 @@ LOG_SOURCE("DSP", "vi_isif");
 
 namespace {
 
-constexpr u32 detectorStatusRegister = 0x4380; // of the OS02K10's motion detector
 constexpr u32 statusColour = 9;
 constexpr u32 lastRegister = 0xFFFF;
 
@@ -45,11 +45,12 @@ i32 VI_ISIF_PrintfLowPowerStatus()
 {
     u32 detectorStatus = 0;
     for (u32 chan = 0; chan < VI_CHN_MAX; chan++) {
-        if (dsp::viAbility(chan, VI_SENSOR_ID) != VI_SENSOR_OS02K10)
+        u32 statusRegister = dsp::sensorOf(chan).detectorStatus;
+        if (statusRegister == 0)
             continue;
         SAL_logPrint(LOG_LEVEL_INFO, statusColour, "fsin chan %d status %d\n", chan,
                      g_stViIsifCtrl.chn[chan].isFsinOpen);
-        if (i32 status = dsp::readSensorReg(chan, detectorStatusRegister, &detectorStatus))
+        if (i32 status = dsp::readSensorReg(chan, statusRegister, &detectorStatus))
             LOG_ERROR("vendor_isp_get_common hd_ret %d", status);
         SAL_logPrint(LOG_LEVEL_INFO, statusColour, "md chan %d status %d\n", chan, detectorStatus);
     }

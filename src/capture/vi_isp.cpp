@@ -9,6 +9,7 @@
 #include <iterator>
 #include <string>
 
+#include "capture/sensors/sensor_table.h"
 #include "capture/vi_isp_status.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -54,7 +55,7 @@ void setDefaults(u32 chan)
     chn.sharpness = defaults.sharpness;
     chn.level46 = 4;
     chn.faceAeLevel = defaults.faceAeLevel;
-    chn.gainLimit = chn.sensorId == VI_SENSOR_OS02K10 ? 85 : 100;
+    chn.gainLimit = dsp::findSensor(chn.sensorId).gainLimit;
     chn.awbMode = defaults.awbMode;
     chn.dayNightMode = defaults.dayNightMode;
     chn.exposureFactor = shortFactor;

@@ -7,8 +7,8 @@
 #include <numeric>
 #include <optional>
 
+#include "capture/sensors/sensor_table.h"
 #include "capture/vi_isp.h"
-#include "capture/vi_os02k10.h"
 #include "platform/clock.h"
 #include "platform/thread.h"
 
@@ -77,8 +77,8 @@ void updateStatus(u32 chan)
     std::optional<i32> average = VI_ISP_GetAvgGain(chan);
     if (!average || *average < 0)
         return;
-    if (chn.sensorId == VI_SENSOR_OS02K10)
-        VI_OS02K10_MdUpdateModel(*average);
+    if (auto updateDetector = dsp::findSensor(chn.sensorId).updateDetector)
+        updateDetector(*average);
     {
         dsp::MutexGuard guard(chn.lock);
         if (chn.isExposureSwitched)

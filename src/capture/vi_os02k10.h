@@ -1,5 +1,5 @@
 // What only the OS02K10 sensor has: mirror, frame-sync input, and a motion detector on the sensor
-// itself. Called by vi_isif, the ISP's status thread and motion detection.
+// itself. Called through the sensors' table, and by start-up and motion detection.
 #pragma once
 
 #include "dsp/types.h"

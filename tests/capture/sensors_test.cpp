@@ -4,8 +4,10 @@
 #include "board/capture/camera.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
+#include "capture/sensors/sensor_driver.h"
 #include "capture/sensors/sensor_reg.h"
 #include "capture/sensors/sensor_standby.h"
+#include "capture/vi_isif.h"
 #include "capture/vi_os02k10.h"
 #include "tests/capture/vi_support.h"
 
@@ -38,6 +40,20 @@ TEST(Sensors, StopTheirFramesInStandby)
         EXPECT_EQ(setStandby(0, 0), 0);
     }
     EXPECT_TRUE(givesFrames(0));
+}
+
+TEST(Sensors, RunOnWithoutWhatTheyLack)
+{
+    constexpr u32 unknown = 7;
+    for (u32 sensor : {u32(VI_SENSOR_OS05A20), unknown}) {
+        VI_COMMON_SetAbility(0, VI_SENSOR_ID, &sensor, sizeof(sensor), VI_DATA_INT);
+        SOC_CAPTURE_DRIVER driver;
+        EXPECT_EQ(dsp::describeSensor(0, &driver), sensor != unknown);
+        EXPECT_EQ(VI_ISIF_StopSensor(0), 0);
+        EXPECT_EQ(VI_ISIF_StartSensor(0), 0);
+        EXPECT_EQ(VI_ISIF_ReSetSensorReg(0), 0);
+        EXPECT_EQ(board::callCount("vendor_isp_set_common"), 0U);
+    }
 }
 
 class Os02k10 : public testing::Test {

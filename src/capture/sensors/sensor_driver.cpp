@@ -1,31 +1,17 @@
-// Sensor drivers and the pins of each board's sensor interface.
+// The pins of each board's sensor interface.
 #include "capture/sensors/sensor_driver.h"
 
 #include <algorithm>
 #include <iterator>
 
 #include "capture/camera_abilities.h"
+#include "capture/sensors/sensor_table.h"
 #include "platform/log.h"
 #include "platform/text.h"
-#include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "vi_isif");
 
 namespace {
-
-struct SensorName {
-    u32 sensor;
-    const char *master;
-    const char *slave;
-};
-
-constexpr SensorName sensorNames[] = {
-    {VI_SENSOR_IMX307, "nvt_sen_imx307", "nvt_sen_imx307_slave"},
-    {VI_SENSOR_OS02D10, "nvt_sen_os02d10", "nvt_sen_os02d10"},
-    {VI_SENSOR_OS02K10, "nvt_sen_os02k10", "nvt_sen_os02k10"},
-    {VI_SENSOR_OS02H10, "nvt_sen_os02h10", "nvt_sen_os02h10"},
-    {VI_SENSOR_OS05A20, "nvt_sen_os05a20", "nvt_sen_os05a20"},
-};
 
 constexpr u32 sensorInterface = 5;
 constexpr u32 slaveClockMode = 3; // the lane mode whose slave sensors take the master's clock
@@ -60,11 +46,11 @@ constexpr BoardPins masterPins[] = {
     {{{{0x20, 0xF01, 0x1, 0}, 0}, {{0x20, 0xC02, 0x1, 0x14}, 2}}},
 };
 
-const BoardPins &findPins(u32 sensor, bool isMaster, u32 laneMode)
+const BoardPins &findPins(const dsp::Sensor &sensor, bool isMaster, u32 laneMode)
 {
     if (!isMaster)
-        return sensor == VI_SENSOR_IMX307 ? slavePins : plainPins;
-    if (laneMode == 1 && sensor == VI_SENSOR_OS02H10)
+        return sensor.slaveDriver ? slavePins : plainPins;
+    if (laneMode == 1 && sensor.sharesClock)
         return sharedClockPins;
     return laneMode < std::size(masterPins) ? masterPins[laneMode] : plainPins;
 }
@@ -73,17 +59,16 @@ const BoardPins &findPins(u32 sensor, bool isMaster, u32 laneMode)
 
 bool dsp::describeSensor(u32 chan, SOC_CAPTURE_DRIVER *driver)
 {
-    u32 sensor = viAbility(chan, VI_SENSOR_ID);
+    const Sensor &sensor = sensorOf(chan);
     bool isMaster = viAbility(chan, VI_IS_MASTER) == 1;
     u32 laneMode = BoardTypeParse_SensorMipi();
-    auto name = std::ranges::find(sensorNames, sensor, &SensorName::sensor);
-    if (name == std::end(sensorNames) || chan >= std::size(plainPins.camera)) {
+    if (!sensor.driver || chan >= std::size(plainPins.camera)) {
         LOG_ERROR("sensorID error");
         return false;
     }
 
     *driver = {};
-    copyText(driver->name, isMaster ? name->master : name->slave);
+    copyText(driver->name, !isMaster && sensor.slaveDriver ? sensor.slaveDriver : sensor.driver);
     LOG_INFO("=====================================pDriverName:%s", driver->name);
     driver->interfaceType = sensorInterface;
     if (!isMaster) {

@@ -1,4 +1,4 @@
-// How each kind of sensor goes into standby and wakes, for vi_isif. The OS05A20 has no standby.
+// How each kind of sensor goes into standby and wakes, for its record in the sensors' table.
 #pragma once
 
 #include "dsp/types.h"
