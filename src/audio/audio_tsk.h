@@ -8,7 +8,16 @@ extern "C" {
 i32 Audio_tskInit();
 /** Before the host's pools are closed: no more sound goes there until the next start. */
 i32 Audio_tskDeInit();
+
 i32 Audio_CmdSetPrm(u32 dev, u32 stream, const ENCODER_PARAM *prm); // packing of a stream's audio
+
+/**
+ * The sound of a stream ends with its pictures, whichever channel it comes from, and is back when
+ * they start again. When the stop returns, no packet follows. Sound whose pictures have never been
+ * started goes on.
+ */
+void Audio_drvStreamStart(u32 dev, u32 stream);
+void Audio_drvStreamStop(u32 dev, u32 stream);
 
 i32 FUN_HOST_CMD_TEST(const AUDIO_TEST_PRM *prm);
 i32 FUN_HOST_CMD_SET_AUDIO_LOOPBACK(u32 chan, const AUDIO_LOOPBACK_PRM *prm);

@@ -5,14 +5,12 @@
 #include <memory>
 #include <optional>
 
-#include "analytics/md_drv.h"
 #include "capture/camera_abilities.h"
 #include "capture/camera_controls.h"
 #include "capture/camera_supervision.h"
 #include "capture/capt_geometry.h"
+#include "capture/links.h"
 #include "capture/vi_frame.h"
-#include "face/dfr_depth.h"
-#include "face/dfr_match.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/thread.h"
@@ -20,7 +18,6 @@
 #include "system/capabilities.h"
 #include "system/init_para.h"
 #include "system/softdog.h"
-#include "vproc/dup_tsk.h"
 
 LOG_SOURCE("DSP", "capt_drv");
 
@@ -69,10 +66,8 @@ i32 Capt_drvInit()
         LOG_ERROR("Isp Drv Init Module Failed !!!");
         return -1;
     }
-    if (dsp::measuresDepth() && !dsp::isSemiDigital35()) {
-        Dfr_CablicCreate();
-        Dfr_DepthCreate();
-    }
+    if (dsp::measuresDepth() && !dsp::isSemiDigital35())
+        dsp::prepareFacePairing();
 
     u32 fps = dsp::cameraFrameRate();
     u32 count = std::min(VI_COMMON_GetChanMaxNum(), CAPT_DRV_CHN_MAX);
@@ -180,7 +175,7 @@ i32 Capt_drvStop(u32 chan)
     }
 
     // No frame of the channel is being pulled for analysis while it stops.
-    if (ZorMd_drvFrmDemuxLock(chan) != 0) {
+    if (dsp::holdMotionDetection(chan) != 0) {
         LOG_ERROR("ZorMd_drvFrmDemuxLock failed.");
         return -1;
     }
@@ -189,7 +184,7 @@ i32 Capt_drvStop(u32 chan)
         info.started = 0;
     else
         LOG_ERROR("Capt Drv Stop Chn %d Failed !!!", chan);
-    if (ZorMd_drvFrmDemuxUnlock(chan) != 0) {
+    if (dsp::releaseMotionDetection(chan) != 0) {
         LOG_ERROR("ZorMd_drvFrmDemuxUnlock failed.");
         result = -1;
     }
@@ -338,7 +333,7 @@ i32 Capt_drvSetVideoMirror(u32 chan, const CAPT_MIRROR_PRM *prm)
         LOG_ERROR("pstMirror %p", prm);
         return -1;
     }
-    return DUP_setInMirror(chan, prm->mode);
+    return dsp::mirrorPictures(chan, prm->mode);
 }
 
 i32 Capt_drvSetCalibPara(const DFR_CALIB_PARAM *prm)
@@ -347,11 +342,11 @@ i32 Capt_drvSetCalibPara(const DFR_CALIB_PARAM *prm)
         LOG_ERROR("input para is null, prm = %p", prm);
         return -1;
     }
-    if (Dfr_CablicParam(prm) != 0) {
+    if (dsp::calibrateFacePairs(prm) != 0) {
         LOG_ERROR("Dfr_CablicParam err !");
         return -1;
     }
-    if (Dfr_DepthParam(prm) != 0) {
+    if (dsp::calibrateFaceDistance(prm) != 0) {
         LOG_ERROR("Dfr_DepthParam err !");
         return -1;
     }

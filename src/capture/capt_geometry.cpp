@@ -8,7 +8,7 @@
 #include <mutex>
 
 #include "capture/capt_drv.h"
-#include "face/dfr_drv.h"
+#include "capture/links.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "soc/memory.h"
@@ -177,7 +177,7 @@ i32 Capt_drvSetVideoRotate(u32, u32 rotation)
             info.rotation = rotation;
         }
     }
-    if (Dfr_drvSetRotation(rotation) != 0) {
+    if (dsp::tellRotation(rotation) != 0) {
         LOG_ERROR("Set the wrong rotate!");
         return -1;
     }

@@ -7,12 +7,12 @@
 
 #include "capture/camera_abilities.h"
 #include "capture/lights.h"
+#include "capture/links.h"
 #include "capture/vi_isif_wdr.h"
 #include "capture/vi_isp.h"
 #include "capture/vi_isp_control.h"
 #include "platform/log.h"
 #include "platform/status.h"
-#include "vproc/dup_hal.h"
 
 LOG_SOURCE("DSP", "vi_frame");
 
@@ -278,7 +278,7 @@ i32 VI_FRAME_SetWDRMod(u32 chan, u32 mode)
         LOG_ERROR("VI_ISIF_SetWDRMod err !");
         return -1;
     }
-    if (Dup_halSetWdrMode(chan, wdrMode) != 0) {
+    if (dsp::tellWdrMode(chan, wdrMode) != 0) {
         LOG_ERROR("DupHal_drvSetSHDR wrong !");
         return -1;
     }

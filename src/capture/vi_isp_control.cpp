@@ -5,8 +5,8 @@
 #include <iterator>
 #include <utility>
 
+#include "capture/links.h"
 #include "capture/vi_isp.h"
-#include "face/dfr_match.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/status.h"
@@ -115,7 +115,7 @@ i32 VI_ISP_PrivateSetPrm(u32 chan, u32 key, u32 value)
                           key);
             chn.afType = semiDoorAfType;
         } else if (!dsp::onlyDetectsFaces()) {
-            Dfr_CablicInit(value);
+            dsp::tellLensType(value);
         }
         return 0;
     }

@@ -1,9 +1,8 @@
 // Host commands for encoder and snapshots.
-#include "audio/audio_tsk.h"
-#include "audio/talk/stream_carriers.h"
 #include "dsp/dsp.h"
 #include "dsp/encode.h"
 #include "encode/jpeg_tsk.h"
+#include "encode/links.h"
 #include "encode/sources/venc_fusion.h"
 #include "encode/venc_tsk.h"
 #include "encode/venc_usb.h"
@@ -26,7 +25,7 @@ i32 start(u32 chan, void *)
 {
     const i32 result = VENC_CmdStart(chan, stream);
     if (result == 0)
-        Audio_drvStreamStart(chan, stream);
+        dsp::startStreamSound(chan, stream);
     return result;
 }
 
@@ -35,14 +34,14 @@ i32 startMain(u32 chan, void *param)
     if (dsp::streamsVideo())
         return start<MAIN_STREAM_CHN>(chan, param);
     LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
-    Audio_drvStreamStart(chan, MAIN_STREAM_CHN);
+    dsp::startStreamSound(chan, MAIN_STREAM_CHN);
     return 0;
 }
 
 template <STREAM_CHN stream>
 i32 stop(u32 chan, void *)
 {
-    Audio_drvStreamStop(chan, stream);
+    dsp::stopStreamSound(chan, stream);
     return VENC_CmdStop(chan, stream);
 }
 
@@ -57,7 +56,7 @@ i32 setParameters(u32 chan, void *param)
             return result;
         }
     }
-    i32 result = call<Audio_CmdSetPrm, stream>(chan, param);
+    i32 result = call<dsp::packStreamSound, stream>(chan, param);
     if (result != 0)
         LOG_ERROR("Audio_CmdSetPrm Failed !!!");
     return result;

@@ -9,7 +9,6 @@
 #include "platform/log.h"
 #include "platform/media_list.h"
 #include "soc/memory.h"
-#include "system/callback.h"
 
 LOG_SOURCE("DSP", "hal_mem");
 
@@ -211,7 +210,7 @@ i32 HAL_memFlushCache(void *addr, u32 size)
     i32 result = hd_common_mem_flush_cache(addr, size);
     if (result != 0) {
         LOG_ERROR("flush_cache error ret %d !", result);
-        SystemPrm_cbCacheError(0);
+        dsp::reportMemoryError();
         return -1;
     }
     return 0;

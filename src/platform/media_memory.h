@@ -42,3 +42,10 @@ void *HAL_memMmap(u32 type, u32 phyAddr, u32 size);
 i32 HAL_memUmap(void *virAddr, u32 size);
 i32 HAL_memFlushCache(void *addr, u32 size);
 }
+
+namespace dsp {
+
+/** Tells the host that only a restart helps the SoC; entry/links.cpp passes it on. */
+void reportMemoryError();
+
+} // namespace dsp

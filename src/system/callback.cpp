@@ -7,7 +7,6 @@
 #include <optional>
 #include <utility>
 
-#include "audio/audio_tips.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "platform/worker.h"
@@ -124,7 +123,7 @@ i32 SystemPrm_cbFunProc(DSP_CB_INFO *info, void *data, u32 size)
     bool isRecorded = info->type != STREAM_ELEMENT_REC_IFRAME_INFO || dsp::recordsKeyFrameEvents();
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, CB_FUNC_RUNNING);
-    Audio_drvProcTipsGetCbInfo(info);
+    dsp::countForPrompts(*info);
     dsp::callHost(info, data, size);
     if (isRecorded)
         SystemPrm_saveAppcbFunStatus(info, 0);

@@ -51,6 +51,9 @@ void postEvent(const DSP_CB_INFO &info, const Payload &payload)
 /** Calls the host's function and nothing else. Beside SystemPrm_cbFunProc, only speech does. */
 void callHost(DSP_CB_INFO *info, void *data, u32 size);
 
+/** Spoken prompts count the events on their way to the host; entry/links.cpp tells them. */
+void countForPrompts(const DSP_CB_INFO &info);
+
 /** Whether the host's function has called: it answers an event with a command. */
 bool isInEvent();
 

@@ -1,6 +1,7 @@
 #include "audio/talk/stream_carriers.h"
 
 #include "audio/audio_status.h"
+#include "audio/audio_tsk.h"
 #include "platform/log.h"
 #include "system/init_para.h"
 

@@ -8,14 +8,6 @@ extern "C" {
 /** Follows the parameters of a camera's stream: its sound is that of channel 0. */
 i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm);
 
-/**
- * The sound of a stream ends with its pictures, whichever channel it comes from, and is back when
- * they start again. When the stop returns, no packet follows. Sound whose pictures have never been
- * started goes on.
- */
-void Audio_drvStreamStart(u32 dev, u32 stream);
-void Audio_drvStreamStop(u32 dev, u32 stream);
-
 // A stop holds until the next start, whatever the streams ask for.
 i32 Audio_drvEncPackStart(u32 chan);
 i32 Audio_drvEncPackStop(u32 chan);

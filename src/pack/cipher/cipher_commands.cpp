@@ -3,7 +3,7 @@
 
 #include "pack/cipher_drv.h"
 #include "pack/cipher_tsk.h"
-#include "playback/vdec_tsk.h"
+#include "pack/links.h"
 #include "system/capabilities.h"
 #include "system/command_table.h"
 
@@ -43,7 +43,7 @@ i32 startWithHostStream(u32 chan, CIPHER_DEC_START_PRM *prm)
         LOG_ERROR("Cipher Chn %u Start Failed!", chan);
         return -1;
     }
-    if (Vdec_tskModuleCreate(chan, prm) != 0) {
+    if (dsp::openHostStream(chan, prm) != 0) {
         LOG_ERROR("Vdec_tskCreateEncrypt err %d", chan);
         return -1;
     }
@@ -51,11 +51,11 @@ i32 startWithHostStream(u32 chan, CIPHER_DEC_START_PRM *prm)
         LOG_ERROR("Cipher Chn %u Start Failed!", chan);
         return -1;
     }
-    if (Vdec_tskEncryptCtrl(chan, 1) != 0) {
+    if (dsp::encipherHostStream(chan, 1) != 0) {
         LOG_ERROR("Vdec_tskEncryptCtrl ERR chan %d !!", chan);
         return -1;
     }
-    if (Vdec_tskDemuxCtrl(chan, 1) != 0) {
+    if (dsp::runHostStream(chan, 1) != 0) {
         LOG_ERROR("Vdec_tskDemuxCtrl ERR chan %d !!", chan);
         return -1;
     }
@@ -84,15 +84,15 @@ i32 FUN_HOST_CMD_AES_START(u32 chan, void *prm)
 
 i32 stopHostStream(u32 chan)
 {
-    if (Vdec_tskEncryptCtrl(chan, 0) != 0) {
+    if (dsp::encipherHostStream(chan, 0) != 0) {
         LOG_ERROR("Vdec_tskEncryptCtrl ERR chan %d!!", chan);
         return -1;
     }
-    if (Vdec_tskDemuxCtrl(chan, 0) != 0) {
+    if (dsp::runHostStream(chan, 0) != 0) {
         LOG_ERROR("Vdec_tskDemuxCtrl ERR chan %d !!", chan);
         return -1;
     }
-    if (Vdec_tskDemuxreset(chan) != 0) {
+    if (dsp::resetHostStream(chan) != 0) {
         LOG_ERROR("Vdec_tskDemuxreset ERR chan %d !!", chan);
         return -1;
     }

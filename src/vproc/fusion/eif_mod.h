@@ -115,9 +115,6 @@ i32 Eif_drvDestroy(); // fusion stays for the life of the process; kept for its 
 
 namespace dsp {
 
-/** Encoder and display show live pictures again. */
-void endFusionJobs();
-
 /** The size in which both cameras' pictures come to fusion. */
 CAPT_RECT_SIZE fusedSize(const VIDEO_MATRIX_INFO &source);
 

@@ -5,17 +5,14 @@
 #include "capture/camera_controls.h"
 #include "capture/camera_supervision.h"
 #include "capture/capt_drv.h"
-#include "display/disp_eif_drv.h"
-#include "dsp/face.h"
 #include "dsp/fusion.h"
-#include "encode/venc_drv.h"
-#include "face/dfr_drv.h"
 #include "platform/clock.h"
 #include "platform/log.h"
 #include "soc/isp.h"
 #include "system/capabilities.h"
 #include "vproc/fusion/bvproj.h"
 #include "vproc/fusion/eif_mod.h"
+#include "vproc/links.h"
 
 LOG_SOURCE("DSP_EIF", "eif_drv");
 
@@ -95,14 +92,6 @@ bool hasInfrared()
 
 } // namespace
 
-void dsp::endFusionJobs()
-{
-    Venc_drvEndEifJob();
-    Disp_drvEndEifJob();
-    Venc_drvSetJobPrm(0);
-    Disp_drvSetJobPrm(0);
-}
-
 CAPT_RECT_SIZE dsp::fusedSize(const VIDEO_MATRIX_INFO &source)
 {
     if (fusesUpright(source.rotation))
@@ -118,7 +107,7 @@ void dsp::sharpen(u32 camera, i32 level)
 
 i32 Eif_statusCheck(EIF_MOD_PRM *mod)
 {
-    if (Dfr_drvGetSolidType() == DFR_LD_LIBRARY && !dsp::fusesForLivenessLibrary()) {
+    if (dsp::isLivenessByLibrary() && !dsp::fusesForLivenessLibrary()) {
         dropRequest(mod->request);
         Eif_drvstop(mod);
         return -1;
@@ -225,10 +214,7 @@ i32 Eif_drvstart(EIF_MOD_PRM *mod)
     mod->isStarted = true;
 
     // Last of all: from now on encoder and display wait for fused pictures.
-    Venc_drvSetJobPrm(mod->jobPrm);
-    Disp_drvSetJobPrm(mod->jobPrm);
-    Venc_drvStartEifJob();
-    Disp_drvStartEifJob();
+    dsp::startFusionJobs(mod->jobPrm);
     LOG_WARN("===Eif_drvstart===");
     return 0;
 }
