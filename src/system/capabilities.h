@@ -106,10 +106,10 @@ bool readsCodesByEngine();
 extern "C" {
 // --- 0 for yes, -1 for no ------------------------------------------------------------------------
 
-i32 BoardTypeParse_IsSupport(); // kept for its name
+i32 BoardTypeParse_IsSupport();
 i32 BoardTypeParse_CpldIsSupport();
 i32 BoardTypeParse_useFrameOut();
-i32 BoardTypeParse_useVencRoute(); // kept for its name
+i32 BoardTypeParse_useVencRoute();
 i32 BoardTypeParse_AudioInIsSupport();
 i32 BoardTypeParse_SensorPower();
 i32 BoardTypeParse_SensorReset();
@@ -123,9 +123,9 @@ i32 SystemPrm_isSupportVideoDec();
 i32 SystemPrm_isSupportDecChiper();
 i32 SystemPrm_isSupportPsDemux();
 i32 SystemPrm_isSupportMp4Demux();
-i32 SystemPrm_isSupportVideoAd(); // kept for its name
-i32 SystemPrm_isSemiDoorDev35();  // kept for its name
-i32 SystemPrm_isSemiDoorDev43();  // kept for its name
+i32 SystemPrm_isSupportVideoAd();
+i32 SystemPrm_isSemiDoorDev35();
+i32 SystemPrm_isSemiDoorDev43();
 
 // The pair of liveness models that the board uses.
 i32 BoardTypeParse_FaceLDModel_RK7();
@@ -139,7 +139,7 @@ i32 BoardTypeParse_FaceLDModel_W43();
 
 // --- 1 for yes, 0 for no -------------------------------------------------------------------------
 
-u32 BoardTypeParse_IsBindVprc(); // kept for its name
+u32 BoardTypeParse_IsBindVprc();
 u32 BoardTypeParse_AudioReferDataType();
 u32 BoardTypeParse_TwoRes();
 u32 BoardTypeParse_SrcResBm();
