@@ -31,12 +31,14 @@ public:
 private:
     constexpr explicit BoardSet(u64 bits) : bits_(bits) {}
 
-    /** 0 and 40 have a bit of their own, 100 to 132 one each; all unknown numbers share one. */
+    static constexpr u32 firstBoard = 100, lastBoard = 132; // there is room up to 160
+
+    /** These have a bit each, 0 and 40 too; all unknown numbers share one. */
     static constexpr u64 bit(u32 boardType)
     {
-        if (boardType >= 100 && boardType <= 132)
-            return u64(1) << (boardType - 100);
-        return u64(1) << (boardType == 0 ? 33 : boardType == 40 ? 34 : 35);
+        if (boardType >= firstBoard && boardType <= lastBoard)
+            return u64(1) << (boardType - firstBoard);
+        return u64(1) << (boardType == 0 ? 61 : boardType == 40 ? 62 : 63);
     }
 
     static consteval u64 known(u32 boardType)
