@@ -183,23 +183,33 @@ ANSWERS(u32, BoardTypeParse_FaceLDMode, 0, {1, {}})
 
 // --- Capabilities that need more than the board type ---------------------------------------------
 
-bool dsp::isBoardKnown()
+i32 BoardTypeParse_IsSupport()
 {
     u32 boardType = SystemPrm_getDevBoardType();
     if (boardType != 0)
-        return true;
+        return 0;
     LOG_ERROR("BoardType:%d  is not supported !", boardType);
-    return false;
+    return -1;
 }
 
-bool dsp::routesStreams()
+bool dsp::isBoardKnown()
+{
+    return BoardTypeParse_IsSupport() == 0;
+}
+
+i32 BoardTypeParse_useVencRoute()
 {
     static constexpr BoardSet boards = {100, 108, 119, 121, 122, 125, 129, 130, 131};
     u32 boardType = SystemPrm_getDevBoardType();
     if (boards.contains(boardType))
-        return true;
+        return 0;
     LOG_WARN("BoardType:%d  is not supported!", boardType);
-    return false;
+    return -1;
+}
+
+bool dsp::routesStreams()
+{
+    return BoardTypeParse_useVencRoute() == 0;
 }
 
 bool dsp::turnsCapture()
@@ -226,16 +236,6 @@ i32 SystemPrm_isSemiDoorDev43()
 {
     const DSP_INIT_PARA *para = dsp::requireInitPara();
     return para && (para->boardType == 7 || para->boardType == 9 || para->boardType == 25) ? 0 : -1;
-}
-
-i32 BoardTypeParse_IsSupport()
-{
-    return dsp::isBoardKnown() ? 0 : -1;
-}
-
-i32 BoardTypeParse_useVencRoute()
-{
-    return dsp::routesStreams() ? 0 : -1;
 }
 
 u32 BoardTypeParse_IsBindVprc()
