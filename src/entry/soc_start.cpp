@@ -78,17 +78,16 @@ void planCameras(PoolPlan &plan, u32 boardType, u32 largeDdr)
 
 i32 SysHal_com_mem()
 {
-    static constexpr dsp::BoardSet withoutCamera = {123, 127};
-    static constexpr dsp::BoardSet withoutDisplay = {124, 132};
+    static constexpr dsp::BoardSet withoutDisplayPools = {124, 132};
 
     PoolPlan plan;
     u32 boardType = SystemPrm_getDevBoardType();
     u32 largeDdr = dsp::largeDdr();
-    if (withoutCamera.contains(boardType))
+    if (!dsp::hasCameras())
         plan.length = 1; // the first entry is the camera's and stays empty
     else if (boardType != 132)
         planCameras(plan, boardType, largeDdr);
-    if (!withoutDisplay.contains(boardType)) {
+    if (!withoutDisplayPools.contains(boardType)) {
         const DISP_DEV_PRM &display = SystemPrm_getDspInitPara()->dispDevPrm[0];
         plan.add(largeDdr, pictureSize(display.width, display.height), 6);
         for (u32 ddr = 0; ddr <= largeDdr; ddr++)
