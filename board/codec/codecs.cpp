@@ -1,4 +1,4 @@
-// What board/codec.h offers, over libavcodec and ZXing.
+// What board/video/codec.h offers, over libavcodec and ZXing.
 #include "board/video/codec.h"
 
 #include "board/codec/codes.h"

@@ -1,5 +1,5 @@
 // Motion detection in the cameras' pictures: its state, and the operations of its channels. Called
-// by md_tsk, capture, the metadata packers and the debug overlay.
+// by md_tsk, the cameras before they stop, the faces of streams and the debug overlay.
 #pragma once
 
 #include <atomic>

@@ -23,7 +23,7 @@ std::mutex recognitionLock;
 /** Whether the engine recognises speech; else the light spotter does. */
 bool usesEngine()
 {
-    return dsp::hasSpeechEngine() || dsp::spotsKeywords();
+    return dsp::recognisesSentences() || dsp::spotsKeywordsByEngine();
 }
 
 /** The light spotter can start at any time; the engine learns at DSP-init what to listen for. */

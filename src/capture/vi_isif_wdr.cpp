@@ -4,10 +4,10 @@
 #include <array>
 #include <span>
 
+#include "capture/camera_abilities.h"
 #include "capture/vi_isif.h"
 #include "platform/log.h"
 #include "soc/capture.h"
-#include "system/capabilities.h"
 
 LOG_SOURCE("DSP", "vi_isif");
 

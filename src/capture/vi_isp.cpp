@@ -12,9 +12,7 @@
 #include "capture/sensors/sensor_table.h"
 #include "capture/vi_isp_status.h"
 #include "platform/clock.h"
-#include "platform/heap.h"
 #include "platform/log.h"
-#include "platform/text.h"
 #include "platform/thread.h"
 #include "system/init_para.h"
 

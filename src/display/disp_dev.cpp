@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <span>
 
+#include "capture/capt_geometry.h"
 #include "display/disp_drv.h"
 #include "display/disp_settings.h"
 #include "display/disp_thread.h"
 #include "display/output/disp_hal.h"
 #include "display/sources/disp_fbe.h"
-#include "display/sources/upright.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/hardware_record.h"

@@ -15,7 +15,7 @@
 //     layerMutexHdl  of a device: the window and layer of its channels, the picture into which they
 //                    are merged, and the output path. So a command that stops the path, turns or
 //                    mirrors it and starts it again holds it all the while, and no push fails. Only
-//                    Disp_halSendFrame takes it by itself; other functions of disp_hal expect it.
+//                    Disp_halSendFrame takes it by itself; disp_hal.h says which others expect it.
 //
 // A command that stops or moves a channel parks its thread first (Disp_drvChnCtrl), with none but
 // the first of these locks, and then takes them. So nothing is drawn after a stop, and a turn reads

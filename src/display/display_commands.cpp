@@ -152,7 +152,7 @@ bool isServed(u32 cmd)
 
 i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param)
 {
-    if (!dsp::hasPanel()) {
+    if (!dsp::takesDisplayCommands()) {
         LOG_ERROR("This device NO LCD!");
         return -1;
     }

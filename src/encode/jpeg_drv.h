@@ -52,7 +52,6 @@ i32 Jpeg_drvGetPrm(u32 dev, JPEG_SIZE *size); // of the coded picture
 i32 Jpeg_drvGetVencInport(u32 dev, u32 *inPort);
 i32 Jpeg_drvGetVprocPath(u32 dev, u32 *inPort); // the same port; kept for its name
 
-// Nothing in the library needs these but the driver itself.
 i32 Jpeg_drvGetDrvChan(u32 chan, u32 *dev);  // the device of an encoder channel; kept for its name
 i32 Jpeg_drvDeleteChan(JPEG_CHN_INFO *chan); // kept for its name
 }

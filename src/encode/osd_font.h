@@ -44,7 +44,7 @@ void DrawARGBCharH1V1(const u8 *glyph, u32 *dst, u32 width, u32 height, u32 pitc
 void DrawARGBCharH2V2(const u8 *glyph, u32 *dst, u32 width, u32 height, u32 pitch, u32 colour);
 void DrawARGBCharH3V3(const u8 *glyph, u32 *dst, u32 width, u32 height, u32 pitch, u32 colour);
 
-// Nothing in the library needs these. The first two halve a drawn picture, whose lines are `pitch`
+// The first two halve a drawn picture, whose lines are `pitch`
 // pixels apart; the second one keeps thin strokes.
 /** Kept for its name. */
 void DrawCharH0V0(const u16 *src, u16 *dst, u32 width, u32 height, u32 pitch, u32 colour);

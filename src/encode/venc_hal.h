@@ -103,7 +103,6 @@ i32 Venc_halInitVideoProc(VENC_PROC_CTRL *ctrl, u32 width, u32 height);
 i32 Venc_halBindProc(u32 outPath, u32 destInPort, u32 bind); // 1 binds, 0 unbinds
 i32 Venc_halSendDataToProc(u32 path, const SAL_FRAME_BUF *frame);
 
-// Nothing in the library needs these.
 i32 Hal_getFreeVencGroup(u32 *group); // 255 and -1 when all eight are taken; kept for its name
 i32 Hal_setFreeVencGroup(u32 group);  // kept for its name
 i32 Venc_halStartOutChn(u32 path, u32 width, u32 height);    // kept for its name

@@ -31,7 +31,7 @@ SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INF
     config.codec = codec.socCodec;
     config.maxWidth = source.captWidth;
     config.maxHeight = source.captHeight;
-    config.maxBitRate = hasSmallStills() ? 0x200000 : 0x800000;
+    config.maxBitRate = streamsSmallJpegs() ? 0x200000 : 0x800000;
     if (codec.isFilm()) {
         config.maxHeight = hasUsbCamera() ? usbCameraHeight : source.captHeight;
         config.maxBitRate = hasSmallPictures() ? 0x400000 : 0x800000;

@@ -51,7 +51,7 @@ static_assert(captureSize(1920, 1080) == 2463136);
 /** Pools for the pictures of the cameras; the largest go to the second memory chip if there is. */
 void planCameras(PoolPlan &plan, u32 boardType, u32 largeDdr)
 {
-    plan.add(0, captureSize(1920, 1080), dsp::hasHdr() ? 4 : 2);
+    plan.add(0, captureSize(1920, 1080), dsp::needsMoreCaptureBlocks() ? 4 : 2);
     if (boardType == 124) { // detects faces and does little else
         plan.add(largeDdr, pictureSize(1920, 1080), 5);
         plan.add(0, pictureSize(480, 272), 10);
@@ -78,12 +78,13 @@ void planCameras(PoolPlan &plan, u32 boardType, u32 largeDdr)
 
 i32 SysHal_com_mem()
 {
+    static constexpr dsp::BoardSet withoutCameraPools = {123, 127};
     static constexpr dsp::BoardSet withoutDisplayPools = {124, 132};
 
     PoolPlan plan;
     u32 boardType = SystemPrm_getDevBoardType();
     u32 largeDdr = dsp::largeDdr();
-    if (!dsp::hasCameras())
+    if (withoutCameraPools.contains(boardType))
         plan.length = 1; // the first entry is the camera's and stays empty
     else if (boardType != 132)
         planCameras(plan, boardType, largeDdr);

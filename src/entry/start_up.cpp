@@ -17,7 +17,6 @@
 #include "picture/jdec_drv.h"
 #include "playback/vdec_tsk.h"
 #include "speech/audio_dvpr.h"
-#include "speech/audio_kws.h"
 #include "speech/audio_lasr.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -48,7 +47,7 @@ constexpr dsp::StartUpRow mediaModules[] = {
 
 i32 supportKeywords()
 {
-    if (dsp::spotsKeywords())
+    if (dsp::spotsKeywordsByEngine())
         Audio_kwsSetSupport();
     return 0;
 }
@@ -60,7 +59,7 @@ i32 startFrameLending()
 
 i32 supportSpeech()
 {
-    if (dsp::hasSpeechEngine())
+    if (dsp::recognisesSentences())
         Audio_lasrSetSupport();
     if (dsp::knowsVoices())
         Audio_DvprSetSupport();

@@ -9,7 +9,7 @@ LOG_SOURCE("DSP", "dfr_hostcmd");
 i32 CmdProc_dfrCmdProc(u32 cmd, u32 chan, void *param)
 {
     LOG_INFO("Chn: %d cmd: 0x%x !!!", chan, cmd);
-    if (!dsp::hasCameras()) {
+    if (!dsp::takesFaceCommands()) {
         LOG_ERROR("sensor num is 0!");
         return -1;
     }

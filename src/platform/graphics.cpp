@@ -1,5 +1,5 @@
 // Builds the SoC's parameter blocks for the graphics engine and measures the engine's time. Called
-// by the frame operations and the display, from any thread.
+// by the frame operations, from any thread.
 #include "platform/graphics.h"
 
 #include <iterator>

@@ -1,5 +1,5 @@
 // The one door to the SoC's 2D graphics engine: scales, copies, turns and mirrors pictures by
-// physical address. Called by the frame operations and the display.
+// physical address. Called by the frame operations.
 #pragma once
 
 #include "dsp/types.h"

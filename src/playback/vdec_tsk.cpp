@@ -96,7 +96,7 @@ SHARE_RING_INFO *findRing(u32 chan)
 
 SHARE_RING_INFO *findDecodeRing(u32 chan)
 {
-    return dsp::deciphersStreams() ? Cipher_GetDecStruct(chan) : findRing(chan);
+    return dsp::enciphersHostStreams() ? Cipher_GetDecStruct(chan) : findRing(chan);
 }
 
 /** The host may have brought another ring since the last start. */
@@ -201,7 +201,7 @@ i32 Vdec_tskDemuxCreate(u32 chan, CIPHER_DEC_START_PRM *cipherPrm)
         demux.demuxAbility |= DEM_PS;
     if (dsp::playsFilms())
         demux.demuxAbility |= DEM_MP4;
-    const bool isCipherBoard = dsp::deciphersStreams();
+    const bool isCipherBoard = dsp::enciphersHostStreams();
     if (isCipherBoard && !cipherPrm) {
         LOG_ERROR("Vdec prm is NULL  ");
         return -1;

@@ -6,7 +6,7 @@
 
 namespace dsp {
 
-/** Makes it, in place of the one that is there. No start needs it: a failure is only logged. */
-void makeNoiseReduction(LibraryInstance &instance, const char *tag);
+/** Makes it, in place of the one that is there; false when it is refused. No start needs it. */
+bool makeNoiseReduction(LibraryInstance &instance, const char *tag);
 
 } // namespace dsp

@@ -3,8 +3,8 @@
 // recognition of speech, by voiceprints, and by the shut-down of the faces.
 #pragma once
 
+#include "soc/neural.h"
 #include "soc/speech_graphs.h"
-#include "system/neural_memory.h"
 
 extern "C" {
 /** Starts the engine, once. After a failure the next call goes on. Any thread may call it. */

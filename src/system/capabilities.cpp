@@ -60,7 +60,7 @@ i32 lookUp(const Answer (&answers)[Count], i32 otherwise)
 
 // --- The board -----------------------------------------------------------------------------------
 
-YES_IS_0(hasHardwareRecord, BoardTypeParse_CpldIsSupport, BoardSet::allBut({0, 107}))
+YES_IS_0(followsHardwareRecord, BoardTypeParse_CpldIsSupport, BoardSet::allBut({0, 107}))
 YES_IS_1(isLargerPlatform, BoardTypeParse_getPlatformType,
          BoardSet::allBut({103, 104, 106, 118, 126, 128}))
 ANSWER(isDoorStation, {121, 122, 123, 124})
@@ -68,9 +68,8 @@ YES_IS_1(hasOpenPlatform, SystemPrm_isDevSupportZorflow, {125})
 
 // --- Cameras -------------------------------------------------------------------------------------
 
-ANSWER(hasCameras, BoardSet::allBut({123, 127}))
 YES_IS_0(hasUsbCamera, SystemPrm_isDevSupportUsbCam, {40})
-YES_IS_0(hasHdr, BoardTypeParse_HDR, {0, 121, 122, 123, 127, 132})
+YES_IS_0(needsMoreCaptureBlocks, BoardTypeParse_HDR, {0, 121, 122, 123, 127, 132})
 YES_IS_1(hasWdr, BoardTypeParse_WdrSupport, BoardSet::allBut({103, 104, 106, 118, 126, 128}))
 ANSWER(hasLevelsForWdr, {40, 100, 108, 119, 120, 121, 122, 125, 129, 130, 131})
 ANSWER(brightensWdr, BoardSet::allBut({122, 125}))
@@ -87,7 +86,7 @@ ANSWER(resetsOneSensor, {121, 122, 124})
 // --- The cameras' pictures -----------------------------------------------------------------------
 
 YES_IS_0(usesLatestFrames, BoardTypeParse_useFrameOut, {100, 119, 121, 122, 125, 129, 131})
-ANSWER(sharesLatestFrames, {121, 122})
+ANSWER(skipsMissingCameras, {121, 122})
 ANSWER(cropsLatestFrames, {129, 131})
 YES_IS_0(visibleUsesReferencePath, BoardTypeParse_WlUseRefPath, {103, 104, 106, 118, 126, 128})
 YES_IS_0(infraredUsesReferencePath, BoardTypeParse_IrUseRefPath,
@@ -97,8 +96,8 @@ YES_IS_0(motionHasOwnPath, BoardTypeParse_MdUsePhyPath,
 ANSWER(lendsUprightPictures, {100, 108, 119, 120, 130})
 YES_IS_1(fusesPictures, BoardTypeParse_EifIsSupport, {100, 108, 119, 125, 129, 130, 131})
 ANSWER(hasFastFusion, {100, 108})
-ANSWER(fusesForLivenessLibrary, {125})
-ANSWER(sharpensFusion, BoardSet::allBut({125, 126, 128}))
+ANSWER(fusesBesideLivenessLibrary, {125})
+ANSWER(setsSharpnessForFusion, BoardSet::allBut({125, 126, 128}))
 ANSWER(seesCodesHigher, {108})
 
 // --- Streams and snapshots -----------------------------------------------------------------------
@@ -106,7 +105,7 @@ ANSWER(seesCodesHigher, {108})
 ANSWER(streamsVideo, BoardSet::allBut({123}))
 ANSWER(streamsOneFullHd, {104, 106, 118, 126, 128})
 ANSWER(hasSmallPictures, {123, 124})
-ANSWER(hasSmallStills, {124})
+ANSWER(streamsSmallJpegs, {124})
 ANSWER(encodesTurned, {100, 119, 120, 130})
 ANSWER(encodesTurnedIfMountedSo, {125})
 NUMBER(dsp::streamsWithSameText, 1, {3, {129}}, {2, {131}})
@@ -115,14 +114,14 @@ ANSWER(recordsKeyFrameEvents, BoardSet::allBut({123, 124}))
 
 // --- Displays and playback -----------------------------------------------------------------------
 
-ANSWER(hasPanel, BoardSet::allBut({123, 124}))
-ANSWER(hasDisplayChannels, BoardSet::allBut({107}))
+ANSWER(takesDisplayCommands, BoardSet::allBut({123, 124}))
+ANSWER(hasDisplayChannels, BoardSet::allBut({107, 123, 124, 127}))
 ANSWER(hasOnlyFramebuffers, {127})
 NUMBER(BoardTypeParse_DispRotation, 0, {3, {0}}, {1, {40, 100, 106, 118, 125, 126, 128, 129}})
 NUMBER(BoardTypeParse_DispSleepTime, 1, {25, {40, 100, 108, 119, 125, 129, 130, 131}},
        {16, {103, 104}})
 YES_IS_0(decodesVideo, SystemPrm_isSupportVideoDec, {108, 129, 131})
-YES_IS_0(deciphersStreams, SystemPrm_isSupportDecChiper, {107})
+YES_IS_0(enciphersHostStreams, SystemPrm_isSupportDecChiper, {107})
 YES_IS_0(playsProgramStreams, SystemPrm_isSupportPsDemux, {108, 124})
 YES_IS_0(playsFilms, SystemPrm_isSupportMp4Demux, {108})
 
@@ -145,15 +144,16 @@ NUMBER(BoardTypeParse_AudioOutGain, 0, {1, {40, 108}}, {2, {106}}, {3, {119}}, {
        {5, {123, 124}}, {6, {121}}, {7, {125}}, {8, {126, 127, 130}}, {9, {132}})
 NUMBER(BoardTypeParse_MicType, 0, {2, {40, 108, 125, 132}}, {1, {106, 118, 122, 126, 127, 128}})
 NUMBER(dsp::ownMicrophoneSetting, 0, {13, {108}}, {3, {120, 125}})
-YES_IS_1(spotsKeywords, BoardTypeParse_KwsSupport, {40, 100, 108, 125, 129, 131})
+YES_IS_1(spotsKeywordsByEngine, BoardTypeParse_KwsSupport, {40, 100, 108, 125, 129, 131})
 YES_IS_1(needsLouderKeywords, BoardTypeParse_KwsThr, {})
 ANSWER(hasOwnWakeWord, {129})
-YES_IS_1(hasSpeechEngine, BoardTypeParse_LasrSupport, {})
+YES_IS_1(recognisesSentences, BoardTypeParse_LasrSupport, {})
 YES_IS_1(knowsVoices, BoardTypeParse_DvprSupport, {108})
 YES_IS_1(hasRecordingGraph, BoardTypeParse_DvprUseSecondPath, {108})
 
 // --- Faces and codes -----------------------------------------------------------------------------
 
+ANSWER(takesFaceCommands, BoardSet::allBut({123, 127}))
 ANSWER(hasFaceEngine, BoardSet::allBut({107}))
 YES_IS_1(onlyDetectsFaces, BoardTypeParse_FaceDetectOnly, {124})
 YES_IS_1(seeksFacesInTwoSizes, BoardTypeParse_TwoRes, dsp::EVERY_BOARD)

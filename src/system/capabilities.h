@@ -1,5 +1,6 @@
-// What the board can do, as a question for each capability. No module compares board types itself.
-// Every call reads the board type afresh.
+// What the board can do, as a question for each capability. Numbers of boards stand here, in the
+// tables of start-up, cameras and devices, and in refusals of commands: nowhere else. Every call
+// reads the board type afresh.
 #pragma once
 
 #include "dsp/types.h"
@@ -8,8 +9,8 @@ namespace dsp {
 
 // --- The board -----------------------------------------------------------------------------------
 
-bool isBoardKnown(); // logs its no
-bool hasHardwareRecord();
+bool isBoardKnown();          // logs its no
+bool followsHardwareRecord(); // for cameras, displays and memory, not only for its type
 bool isLargerPlatform();
 bool isDoorStation();   // one camera and no display, whatever the hardware record says
 bool isSemiDigital35(); // a door station older than the hardware record
@@ -17,9 +18,8 @@ bool hasOpenPlatform(); // lends pictures to its clients
 
 // --- Cameras -------------------------------------------------------------------------------------
 
-bool hasCameras();
 bool hasUsbCamera();
-bool hasHdr();
+bool needsMoreCaptureBlocks(); // four in place of two
 bool hasWdr();
 bool hasLevelsForWdr(); // of the ISP, with two exposures for each picture
 bool brightensWdr();
@@ -35,18 +35,18 @@ bool resetsOneSensor();
 
 // --- The cameras' pictures -----------------------------------------------------------------------
 
-bool usesLatestFrames();   // consumers take the newest picture in place of an own channel
-bool sharesLatestFrames(); // one channel for each camera, else as many as there can be
-bool cropsLatestFrames();  // the window is cut from them, else from the camera's pictures
+bool usesLatestFrames();    // consumers take the newest picture in place of an own channel
+bool skipsMissingCameras(); // no newest pictures of cameras that are not there
+bool cropsLatestFrames();   // the window is cut from them, else from the camera's pictures
 bool visibleUsesReferencePath();
 bool infraredUsesReferencePath();
 bool motionHasOwnPath();
 bool lendsUprightPictures();
-bool fusesPictures(); // of both cameras
-bool hasFastFusion(); // pauses by itself
-bool fusesForLivenessLibrary();
-bool sharpensFusion();
-bool seesCodesHigher(); // people hold them above the middle
+bool fusesPictures();              // of both cameras
+bool hasFastFusion();              // displays hardly wait between its pictures
+bool fusesBesideLivenessLibrary(); // elsewhere fusion stops while it judges
+bool setsSharpnessForFusion();     // of both cameras
+bool seesCodesHigher();            // people hold them above the middle
 
 // --- Streams and snapshots -----------------------------------------------------------------------
 
@@ -54,7 +54,7 @@ bool routesStreams();    // of the visible camera; logs its no
 bool streamsVideo();     // else the first two streams only carry sound
 bool streamsOneFullHd(); // at a time
 bool hasSmallPictures();
-bool hasSmallStills(); // in the streams' place
+bool streamsSmallJpegs(); // streams of JPEG pictures have a lower bit rate
 bool encodesTurned();
 bool encodesTurnedIfMountedSo();
 u32 streamsWithSameText(); // of the visible camera
@@ -63,11 +63,11 @@ bool recordsKeyFrameEvents(); // elsewhere they would push all others out of the
 
 // --- Displays and playback -----------------------------------------------------------------------
 
-bool hasPanel();
+bool takesDisplayCommands(); // else all are refused
 bool hasDisplayChannels();
 bool hasOnlyFramebuffers();
 bool decodesVideo();
-bool deciphersStreams();
+bool enciphersHostStreams();
 bool playsProgramStreams();
 bool playsFilms();
 
@@ -80,16 +80,17 @@ bool tunesTalkCanceller();
 bool hasEqualiser();
 bool mixesSound();
 bool hasBroadcast();
-u32 ownMicrophoneSetting(); // of the SoC; 0: the usual one of the microphone's type
-bool spotsKeywords();
+u32 ownMicrophoneSetting();   // of the SoC; 0: the usual one of the microphone's type
+bool spotsKeywordsByEngine(); // else the light spotter does
 bool needsLouderKeywords();
 bool hasOwnWakeWord();
-bool hasSpeechEngine();
+bool recognisesSentences(); // by the engine; no board does yet
 bool knowsVoices();
 bool hasRecordingGraph(); // voiceprints of recordings are made in a graph of their own
 
 // --- Faces and codes -----------------------------------------------------------------------------
 
+bool takesFaceCommands(); // else there is no camera for them
 bool hasFaceEngine();
 bool onlyDetectsFaces();
 bool seeksFacesInTwoSizes();

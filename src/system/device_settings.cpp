@@ -1,5 +1,5 @@
-// The board's defaults for displays, decoding, audio and encoding. Called by the start-up; a host
-// may call them as well.
+// The board's defaults for displays, decoding, audio and encoding. InitDspSys calls those of
+// decoding and audio; the others are for hosts.
 #include "system/device_settings.h"
 
 #include "platform/log.h"

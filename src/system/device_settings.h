@@ -1,4 +1,5 @@
-// Board defaults that start-up writes into the parameter block.
+// Board defaults for the parameter block. InitDspSys writes those of decoding and audio; the others
+// are for hosts.
 #pragma once
 
 #include "dsp/types.h"

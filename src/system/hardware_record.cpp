@@ -143,7 +143,7 @@ i32 Cpld_dspInit()
     LOG_WARN("cpld info:: pcb:0x%x boardType: %d sensor_num: %d rotation:%d cam_lens:%d ddrnum:%d",
              record.pcbNumber, para.boardType, record.sensorCount, record.sensors[0].rotation,
              record.sensors[0].lensType, record.memoryChips);
-    if (!dsp::hasHardwareRecord())
+    if (!dsp::followsHardwareRecord())
         return 0;
 
     fillSensors(record, para);

@@ -2,7 +2,6 @@
 
 #include "platform/clock.h"
 #include "platform/log.h"
-#include "system/hardware_record.h"
 #include "system/neural_memory.h"
 
 LOG_SOURCE("DSP", "neural_engine");

@@ -35,6 +35,7 @@ u32 NT_MEM_GetPhyAddr(const void *virAddr);
 i32 NT_MEM_InitMem(const NT_MEM_REQUEST *pReq, const void *pDdr, NT_MEM_RESULT *pOut);
 i32 NT_MEM_UninitMem(u32 type); // kept for its name
 
+/** All memory of the engines; on some boards it lies in the second chip. */
 i32 MemPoolSystemMallocCallback(void *handle, const SOC_MEMORY_TABLE *table,
                                 SOC_MEMORY_BUFFER *buffer);
 i32 MemPoolSystemFreeCallback(void *handle, const SOC_MEMORY_TABLE *table,

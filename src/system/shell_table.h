@@ -1,5 +1,5 @@
 // The debug commands of a module as a table: a row for each word that may follow "dspinfo module:".
-// With it a module's <folder>/<module>_shell.cpp needs nothing but its own work:
+// With it a module's …_shell.cpp needs nothing but its own work:
 //
 //     void setDebug(u32 chan, u32 enable) ...
 //

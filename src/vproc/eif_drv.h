@@ -1,4 +1,4 @@
-// The fused pictures of both cameras, for encoder and display.
+// The fused pictures of both cameras, for encoder, displays and snapshots.
 #pragma once
 
 #include "dsp/types.h"

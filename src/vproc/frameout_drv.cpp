@@ -195,7 +195,7 @@ i32 FrameOut_drvInit()
         return 0;
     }
     u32 count = FRAME_OUT_MAX_CHN;
-    if (dsp::sharesLatestFrames())
+    if (dsp::skipsMissingCameras())
         count = std::min(SystemPrm_getDspInitPara()->uiViChn, FRAME_OUT_MAX_CHN);
     for (u32 i = 0; i < count; i++) {
         gstFrameOutDrvInfo.stDrvChanInfo[i].chan = i;

@@ -5,14 +5,12 @@
 #include <iterator>
 
 #include "capture/capt_geometry.h"
-#include "platform/cleanup.h"
 #include "platform/clock.h"
 #include "platform/file.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "platform/text.h"
 #include "system/capabilities.h"
-#include "system/hardware_record.h"
 #include "system/init_para.h"
 
 LOG_SOURCE("DSP", "zorflow_drv");

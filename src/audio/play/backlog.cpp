@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "audio/audio_status.h"
 #include "platform/clock.h"
+#include "platform/sound.h"
 
 namespace {
 

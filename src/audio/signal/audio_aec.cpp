@@ -170,8 +170,7 @@ i32 Audio_drvAnrProcess(u32 slot, const i16 *in, i16 *out, u32 samples)
     return 0;
 }
 
-void dsp::makeNoiseReduction(LibraryInstance &instance, const char *tag)
+bool dsp::makeNoiseReduction(LibraryInstance &instance, const char *tag)
 {
-    if (openNoiseReduction(instance, tag, {1, 16000, 16, 640}) != 0)
-        LOG_ERROR("Audio_SpeechKwsAnrInit err !!!");
+    return openNoiseReduction(instance, tag, {1, 16000, 16, 640}) == 0;
 }

@@ -4,6 +4,7 @@
 #include <initializer_list>
 
 #include "platform/closed_library.h"
+#include "soc/audio_signal.h"
 
 namespace dsp {
 

@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
+#include "capture/capt_geometry.h"
 #include "display/output/disp_mask.h"
-#include "display/sources/upright.h"
 #include "face/dfr_drv.h"
 #include "platform/log.h"
 #include "soc/video_output.h"

@@ -1,10 +1,10 @@
 #include "display/disp_eif_drv.h"
 
+#include "capture/capt_geometry.h"
 #include "display/disp_dev.h"
 #include "display/disp_picture.h"
 #include "display/output/disp_merge.h"
 #include "display/own_frame.h"
-#include "display/sources/upright.h"
 #include "platform/clock.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "capture/capt_geometry.h"
 #include "display/disp_picture.h"
 #include "display/output/disp_merge.h"
 #include "display/own_frame.h"
-#include "display/sources/upright.h"
 #include "face/dfr_drv.h"
 #include "platform/align.h"
 #include "platform/clock.h"

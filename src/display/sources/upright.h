@@ -1,6 +1,5 @@
 // Cameras may lie on their side; displays show upright pictures. Frame distribution turns them, on
-// some boards before anybody crops them. Called by the sources that show a camera, and for the
-// boxes around faces.
+// some boards before anybody crops them. Called by disp_dup_drv.
 #pragma once
 
 #include "capture/capt_geometry.h"

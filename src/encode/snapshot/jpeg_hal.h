@@ -24,7 +24,6 @@ i32 Jpeg_halGetChan(u32 chan, u32 *inPort);
 i32 Jpeg_halEncOnePic(u32 chan, const SAL_FRAME_BUF *frame, u8 *buffer, u32 *length);
 i32 Jpeg_halGetPic(u32 chan, u8 *buffer, u32 *length, u32 capacity); // copies the last one
 
-// Nothing in the library needs these.
 i32 Jpeg_halStart(u32 chan);          // kept for its name
 i32 Jpeg_halStop(u32 chan);           // kept for its name
 i32 Jpeg_halGetFrame();               // kept for its name

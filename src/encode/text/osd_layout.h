@@ -16,6 +16,6 @@ void GetDrawFuncType(OSD_LINE_INFO *line, u32 width, u32 height, u32 *hscale, u3
 i32 DrawCharToBmp(u32 count, const OSD_CHAR_INFO *chars, u32 pitch, OSD_SCALER<u16> drawFunc,
                   u16 *bitmap);
 
-/** The code of an ASCII glyph, or 0. Nothing in the library needs it. */
+/** The code of an ASCII glyph, or 0. */
 u32 GetCharFontCode(const u8 *glyph); // kept for its name
 }

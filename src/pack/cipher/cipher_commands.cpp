@@ -73,7 +73,7 @@ i32 FUN_HOST_CMD_AES_START(u32 chan, void *prm)
         LOG_WARN("prm is NULL");
         return -1;
     }
-    if (dsp::deciphersStreams())
+    if (dsp::enciphersHostStreams())
         return startWithHostStream(chan, static_cast<CIPHER_DEC_START_PRM *>(prm));
     if (Cipher_drvStartEnc(chan, static_cast<CIPHER_START_PRM *>(prm)) != 0) {
         LOG_ERROR("Cipher Chn %u Start Failed!", chan);
@@ -108,7 +108,7 @@ i32 FUN_HOST_CMD_AES_STOP(u32 chan)
     }
     // First of all: the demultiplexer may wait for a free slot, and only rests once it has gone on.
     Cipher_drvStop(chan);
-    return dsp::deciphersStreams() ? stopHostStream(chan) : 0;
+    return dsp::enciphersHostStreams() ? stopHostStream(chan) : 0;
 }
 
 i32 accept(u32, void *)

@@ -14,7 +14,6 @@
 #include <optional>
 
 #include "platform/log.h"
-#include "platform/text.h"
 
 LOG_SOURCE("DSP", "sal_ipc");
 

@@ -177,7 +177,8 @@ i32 Audio_lasrMoudleInit()
         LOG_ERROR("Audio_lasrResourceCreate err!!!");
         return -1;
     }
-    dsp::makeNoiseReduction(noiseReduction, "audio_Lasr");
+    if (!dsp::makeNoiseReduction(noiseReduction, "audio_Lasr"))
+        LOG_ERROR("Audio_SpeechKwsAnrInit err !!!");
     pthread_t thread;
     if (SAL_thrCreate(&thread, LasrProcThrMain, dsp::middlePriority(), 0, nullptr) != 0) {
         LOG_ERROR("SAL_thrCreate err !!!");

@@ -3,8 +3,8 @@
 
 #include <atomic>
 
+#include "soc/neural.h"
 #include "soc/speech_graphs.h"
-#include "system/neural_memory.h"
 
 namespace dsp {
 

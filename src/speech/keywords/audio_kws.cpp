@@ -192,7 +192,8 @@ i32 Audio_SpeechKwsInit()
         LOG_ERROR("Audio_drvKwsCapInit err !!!");
         return -1;
     }
-    dsp::makeNoiseReduction(noiseReduction, "audio_Kws");
+    if (!dsp::makeNoiseReduction(noiseReduction, "audio_Kws"))
+        LOG_ERROR("Audio_SpeechKwsAnrInit err !!!");
     if (startLibrary() != 0) {
         LOG_ERROR("Audio_drvKwsLibInit err !!!");
         return -1;

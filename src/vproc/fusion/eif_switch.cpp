@@ -101,13 +101,13 @@ CAPT_RECT_SIZE dsp::fusedSize(const VIDEO_MATRIX_INFO &source)
 
 void dsp::sharpen(u32 camera, i32 level)
 {
-    if (dsp::sharpensFusion())
+    if (dsp::setsSharpnessForFusion())
         Capt_drvIspSetPrm(camera, ISP_SHARPNESS_I, level);
 }
 
 i32 Eif_statusCheck(EIF_MOD_PRM *mod)
 {
-    if (dsp::isLivenessByLibrary() && !dsp::fusesForLivenessLibrary()) {
+    if (dsp::isLivenessByLibrary() && !dsp::fusesBesideLivenessLibrary()) {
         dropRequest(mod->request);
         Eif_drvstop(mod);
         return -1;
