@@ -201,7 +201,7 @@ TEST(Fusion, GoesOnAfterFailures)
         EXPECT_FALSE(isFusing()) << function;
     }
     ASSERT_TRUE(turns(true));
-    EXPECT_EQ(gDispEifInfo.started, 1U);
+    EXPECT_TRUE(waitUntil([] { return gDispEifInfo.started == 1; }));
     ASSERT_TRUE(givesMore(6)); // the units keep their newest pictures
 
     ASSERT_EQ(enable(0), 0);
