@@ -9,6 +9,7 @@
 
 #include "capture/capt_drv.h"
 #include "capture/links.h"
+#include "picture/jdec_drv.h"
 #include "platform/align.h"
 #include "platform/log.h"
 #include "soc/memory.h"
@@ -22,7 +23,7 @@ constexpr u32 largestWidth = 1920;
 constexpr u32 largestHeight = 1080;
 
 constexpr CAPT_RECT_SIZE captureSizes[CAPT_DEV_TYPES] = {
-    {1920, 1080}, {1920, 1080}, {2688, 1940}, {1600, 1200}};
+    {1920, 1080}, {1920, 1080}, {2688, 1940}, {USB_CAMERA_WIDTH, USB_CAMERA_HEIGHT}};
 
 constexpr u32 cropRectangle = 1; // to the host a mode, in the crop block a bit of it
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "encode/venc_hal.h"
+#include "picture/jdec_drv.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -14,7 +15,6 @@ namespace dsp {
 namespace {
 
 constexpr u32 bufferMs = 3000;
-constexpr u32 usbCameraHeight = 1200;
 
 } // namespace
 
@@ -33,7 +33,7 @@ SOC_ENCODER_CONFIG encoderConfig(const VideoCodec &codec, const VIDEO_MATRIX_INF
     config.maxHeight = source.captHeight;
     config.maxBitRate = streamsSmallJpegs() ? 0x200000 : 0x800000;
     if (codec.isFilm()) {
-        config.maxHeight = hasUsbCamera() ? usbCameraHeight : source.captHeight;
+        config.maxHeight = hasUsbCamera() ? USB_CAMERA_HEIGHT : source.captHeight;
         config.maxBitRate = hasSmallPictures() ? 0x400000 : 0x800000;
     }
     config.bufferMs = bufferMs;

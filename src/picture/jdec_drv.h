@@ -38,6 +38,10 @@ enum JDEC_OUT_TYPE : u32 {
 /** The answer of every decode whose output buffer is too small for the software decoder. */
 constexpr i32 JDEC_BUFFER_TOO_SMALL = static_cast<i32>(0xDEC00001);
 
+/** The USB camera's pictures. */
+constexpr u32 USB_CAMERA_WIDTH = 1600;
+constexpr u32 USB_CAMERA_HEIGHT = 1200;
+
 extern "C" {
 /** Kind and size of a picture. Always 0: an unreadable picture is a raw one of 32 x 32. */
 i32 Jdec_drvParse(const SAL_FRAME_BUF *pPic, u32 *pWidth, u32 *pHeight, u32 *pType);

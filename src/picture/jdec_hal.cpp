@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "picture/jdec_drv.h"
 #include "picture/jdec_picture.h"
 #include "platform/align.h"
 #include "platform/cleanup.h"
@@ -21,9 +22,6 @@ namespace {
 constexpr u32 maxWidth = 1920;
 constexpr u32 maxHeight = 1080;
 constexpr u32 maxPixels = maxWidth * maxHeight;
-
-constexpr u32 usbCameraWidth = 1600;
-constexpr u32 usbCameraHeight = 1200;
 
 /** Of a channel's bitstream area and of each decoded picture: 1920 x 1088 in NV12. */
 constexpr u32 blockSize = 3133952;
@@ -160,8 +158,8 @@ i32 Jdec_halJpgCreate(u32 index)
 
     SOC_DECODER_CONFIG config = {SOC_CODEC_JPEG, maxWidth, maxHeight, {}};
     if (index == JDEC_CHAN_USB) {
-        config.maxWidth = usbCameraWidth;
-        config.maxHeight = usbCameraHeight;
+        config.maxWidth = USB_CAMERA_WIDTH;
+        config.maxHeight = USB_CAMERA_HEIGHT;
     }
     if (i32 result = hd_videodec_set(chan.path, HD_VIDEODEC_PARAM_PATH_CONFIG, &config)) {
         LOG_ERROR("HD_VIDEODEC_PARAM_PATH_CONFIG failed ret %d,jdecpath 0x%x", result, chan.path);
