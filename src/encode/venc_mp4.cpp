@@ -9,7 +9,6 @@
 #include <numeric>
 
 #include "encode/venc_drv.h"
-#include "platform/cleanup.h"
 #include "platform/file.h"
 #include "platform/heap.h"
 #include "platform/log.h"
@@ -60,26 +59,24 @@ i32 writeToPool(u32 dev, u32 sub, const u8 *data, u32 length)
     return 0;
 }
 
+void giveBack(MUX_OUT_INFO &index)
+{
+    SAL_allocMemFree(index.pBuf);
+    index = {};
+}
+
 /** Asks for the index, a second time when the packer has told how large it is. */
 i32 readIndex(u32 handle, MUX_OUT_INFO &index)
 {
     i32 result = MUX_ERR_NO_MEM;
     u32 size = usualIndexSize;
     for (u32 tries = 0; tries < 2 && result == MUX_ERR_NO_MEM; tries++) {
-        if (index.pBuf)
-            SAL_allocMemFree(index.pBuf);
+        giveBack(index);
         index = {handle, static_cast<u8 *>(SAL_memAlloc(size, "mp4VidPack")), size, 0};
         result = MuxControl(MUX_OutInfo, &index, nullptr); // without a buffer the film is given up
         size = index.outLen + indexReserve;
     }
     return result;
-}
-
-void giveBack(MUX_OUT_INFO &index)
-{
-    if (index.pBuf)
-        SAL_allocMemFree(index.pBuf);
-    index = {};
 }
 
 // --- The finished film -------------------------------------------------------------------------

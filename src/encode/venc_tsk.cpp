@@ -8,6 +8,7 @@
 #include "encode/sources/venc_source.h"
 #include "encode/venc_check.h"
 #include "encode/venc_mp4.h"
+#include "picture/jdec_drv.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
@@ -155,8 +156,8 @@ i32 VENC_TskInit()
     }
     if (dsp::hasUsbCamera()) {
         VENC_CHN_PRM &usb = gstVencTskCtrl.streams[VENC_USB_DEV][MAIN_STREAM_CHN].prm;
-        usb.width = 1600;
-        usb.height = 1200;
+        usb.width = USB_CAMERA_WIDTH;
+        usb.height = USB_CAMERA_HEIGHT;
     }
     if (Venc_drvInit() != 0) {
         LOG_ERROR("Venc_drvInit err");

@@ -139,4 +139,7 @@ u32 processMp4Units(void *handle, MP4MUX_PROC_PARAM &call,
 /** Takes a new description. MP4MUX_ERR_UNSUPPORTED when it changes a track that has samples. */
 u32 changeMp4Stream(void *handle, const MP4MUX_STREAM_INFO &stream);
 
+/** Whether films can have sound of this PackStreamType. */
+bool isMp4Sound(u32 codec);
+
 } // namespace dsp

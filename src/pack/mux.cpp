@@ -313,11 +313,9 @@ void MuxUnits::addFrame(const MUX_IN_DATA_BUFF &in)
 const AudioCodecNumbers &audioCodecNumbers(u32 codec)
 {
     static constexpr AudioCodecNumbers rows[] = {
-        {AUDIO_ENC_TYPE_G711U, 0, PACK_STREAM_G711U, true}, // and all others
-        {AUDIO_ENC_TYPE_G711A, 8, PACK_STREAM_G711A, true},
-        {AUDIO_ENC_TYPE_G722, 98, PACK_STREAM_G722, false},
-        {AUDIO_ENC_TYPE_G726, 102, PACK_STREAM_G726, false},
-        {AUDIO_ENC_TYPE_AAC, 104, PACK_STREAM_AAC, true},
+        {AUDIO_ENC_TYPE_G711U, 0, PACK_STREAM_G711U}, // and all others
+        {AUDIO_ENC_TYPE_G711A, 8, PACK_STREAM_G711A}, {AUDIO_ENC_TYPE_G722, 98, PACK_STREAM_G722},
+        {AUDIO_ENC_TYPE_G726, 102, PACK_STREAM_G726}, {AUDIO_ENC_TYPE_AAC, 104, PACK_STREAM_AAC},
     };
     const AudioCodecNumbers *row =
         std::find_if(std::begin(rows), std::end(rows),
@@ -327,7 +325,7 @@ const AudioCodecNumbers &audioCodecNumbers(u32 codec)
 
 bool isFilmSound(u32 codec)
 {
-    return audioCodecNumbers(codec).isInFilms;
+    return isMp4Sound(audioCodecNumbers(codec).streamType);
 }
 
 u32 videoStreamType(u32 type, u32 current)

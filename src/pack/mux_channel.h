@@ -69,7 +69,6 @@ struct AudioCodecNumbers {
     u32 codec; // AUDIO_ENC_TYPE
     u32 payloadType;
     u32 streamType;
-    bool isInFilms; // players of MP4 know it
 };
 
 const AudioCodecNumbers &audioCodecNumbers(u32 codec);

@@ -38,8 +38,7 @@ struct JPEG_DEV_INFO {
     u32 infoLength;
     u8 info[JPEG_INFO_MAX];
     u32 codedQuality;       // lower after pictures that were too large, until the next start
-    u32 isWanted;           // a start waits for its picture, or a burst goes on
-    std::atomic<u64> since; // the picture that is wanted is not older (hd_gettime_us)
+    std::atomic<u64> since; // the picture that is wanted is not older (hd_gettime_us); 0: none is
 
     dsp::Worker thread;
     std::mutex sending; // held while the host answers an event

@@ -79,11 +79,8 @@ i32 Jpeg_drvCreate(JPEG_DEV_INFO &device)
 // --- The thread --------------------------------------------------------------------------------
 
 /** The caller holds the device's lock. */
-void setWanted(JPEG_DEV_INFO &device, bool isWanted)
+void wantNothing(JPEG_DEV_INFO &device)
 {
-    device.isWanted = isWanted;
-    if (isWanted)
-        return;
     device.since = 0;
     dsp::leaveSharedChannel(device.dev, SYSTEM_MOD_ID_JPEG);
 }
@@ -129,7 +126,7 @@ u32 takePicture(JPEG_DEV_INFO &device)
     if (!dsp::usesLatestFrames())
         next.emplace(device.dev, device.since); // it waits, and commands need the lock
     std::unique_lock guard(device.lock);
-    if (!device.isWanted)
+    if (device.since == 0)
         return SAL_WAIT_FOREVER;
     JPEG_PIC_INFO picture = {};
     if (i32 result = Jpeg_drvCaptureOnce(device, next, picture.size)) {
@@ -140,10 +137,11 @@ u32 takePicture(JPEG_DEV_INFO &device)
     picture.data = device.buffer;
     device.takenCount++;
     bool goesOn = device.mode == JPEG_MODE_BURST && device.takenCount < device.burstCount;
-    setWanted(device, goesOn);
     u64 due = std::max(begin + device.burstIntervalMs * 1000ULL, hd_gettime_us());
     if (goesOn)
         device.since = due; // no picture comes twice
+    else
+        wantNothing(device);
 
     std::lock_guard sending(device.sending);
     guard.unlock(); // the host may answer with commands
@@ -184,7 +182,7 @@ i32 Jpeg_drvDeInit()
         if (dsp::isInEvent()) // whose picture may lie in one of the buffers
             continue;
         std::scoped_lock guard(device.lock, device.sending);
-        setWanted(device, false); // a start may have come meanwhile
+        wantNothing(device); // a start may have come meanwhile
         SAL_allocMemFree(std::exchange(device.buffer, nullptr));
     }
     return 0;
@@ -206,15 +204,14 @@ i32 Jpeg_drvStart(u32 dev)
     }
     if (!dsp::usesLatestFrames() && dsp::openSharedChannel(dev, SYSTEM_MOD_ID_JPEG) != 0)
         return -1;
-    bool wasWanted = device->isWanted;
-    setWanted(*device, true);
-    device->since = std::max(device->since.load(), hd_gettime_us()); // a burst's next is due later
+    const u64 awaited = device->since;                  // 0: nothing
+    device->since = std::max(awaited, hd_gettime_us()); // a burst's next is due later
     device->codedQuality = device->quality;
     if (device->thread.start(Jpeg_drvThrMain, device) != 0) {
-        setWanted(*device, false);
+        wantNothing(*device);
         return -1;
     }
-    if (!wasWanted) // else it would cut a burst's pause short
+    if (awaited == 0) // else it would cut a burst's pause short
         device->thread.wake();
     return 0;
 }
@@ -226,7 +223,7 @@ i32 Jpeg_drvStop(u32 dev)
         return -1;
     {
         std::lock_guard guard(device->lock);
-        setWanted(*device, false);
+        wantNothing(*device);
     }
     // The host's answer to the last picture ends first. A stop that is part of an answer waits for
     // no other one, which might wait for this.

@@ -37,7 +37,7 @@ i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
 i32 scaleLatest(const JPEG_DEV_INFO &device)
 {
     // Fusion replaces the visible camera's pictures.
-    bool isFused = device.dev == 0 && dsp::fusesPictures() && Venc_drvEifIsStarted() == 0;
+    bool isFused = device.dev == 0 && Venc_drvEifIsStarted() == 0;
     LATEST_FRAME_REF ref;
     i32 result =
         isFused ? Eif_drvGetFrame(fusionConsumer, &ref) : FrameOut_drvGetFrame(device.dev, &ref);

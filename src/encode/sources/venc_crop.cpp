@@ -193,10 +193,8 @@ bool dsp::findView(const VENC_CHN &chn, VENC_VIEW &view)
         return false;
     const VENC_CHN_PRM &size = chn.prm;
     if (chn.DataRecvMode != VENC_MODE_ROUTE) {
-        view = {source.captWidth, source.captHeight, {}, 0};
-        if (dsp::bindsCapture())
-            view = {source.width, source.height, {}, 0};
-        view.part = {0, 0, 0, view.width, view.height};
+        const auto [width, height] = deliveredSize(source);
+        view = {width, height, {0, 0, 0, width, height}, 0};
         if (needsBoundCut(chn, size, source))
             view.part = {cropOn, boundLandscapeCut.x, boundLandscapeCut.y, boundLandscapeCut.width,
                          boundLandscapeCut.height};

@@ -13,7 +13,6 @@
 #include "platform/log.h"
 #include "platform/media_memory.h"
 #include "soc/picture_fusion.h"
-#include "system/capabilities.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
 
@@ -43,8 +42,7 @@ i32 openInput(VENC_CHN &chn)
         LOG_INFO("Dup Ask Created Chn, DataRecvMode DUP_OPS_FLAG_QUE !!!");
     }
     DUP_OUT_ATTR attr = {.width = source.width, .height = source.height, .fpsDst = 1, .fpsSrc = 1};
-    if (!dsp::bindsCapture()) // else they have been turned already
-        attr.dir = source.rotation;
+    attr.dir = dsp::turnsToUpright(source);
     DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &attr};
     if (DUP_askChanSetParam(chn.fusionInput, &set) != 0) {
         LOG_ERROR("DUP_askChanSetParam failed");

@@ -166,6 +166,11 @@ constexpr SetKind setKinds[] = {
 
 } // namespace
 
+bool isMp4Sound(u32 codec)
+{
+    return findCodec(MP4_AUDIO, codec) != nullptr;
+}
+
 u32 describeTrack(Mp4Track &track, Mp4TrackKind kind, const MP4MUX_STREAM_INFO &stream)
 {
     const u32 numbers[] = {stream.videoCodec, stream.audioCodec, stream.privateCodec,
