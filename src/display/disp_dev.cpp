@@ -130,8 +130,6 @@ i32 Disp_drvInit(u32 voDev, const DISP_DEV_PRM *prm)
     dev->height = prm->height;
     dev->fps = prm->frameRate;
     dev->eVoDev = prm->eVoDev;
-    for (DISP_CHN &chn : dev->szLayer.chn)
-        chn.eVoDev = prm->eVoDev;
     LOG_INFO("voDev %d  W %d H %d eVoDev %s !!!", voDev, dev->width, dev->height,
              dev->eVoDev == DISP_OUT_LCD ? "VO_DEV_LCD" : "VO_DEV_CVBS");
     LOG_INFO("VoDev %d eVoDev %s fps %d ", voDev, nameOf(dev->eVoDev), dev->fps);

@@ -108,9 +108,8 @@ struct DISP_THERMO {
 };
 
 struct DISP_CHN {
-    u32 voDev; // the first four change only while nothing runs
+    u32 voDev; // the first three change only while nothing runs
     u32 uiChan;
-    u32 eVoDev;
     u32 rotate; // clockwise quarter turns from the upright picture to the panel
 
     std::atomic<u32> enable; // 1 while the channel runs

@@ -1,13 +1,13 @@
 // Which way round displays show pictures: cameras like a mirror, what somebody reads never.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <vector>
 
 #include "board/capture/control.h"
 #include "board/display/control.h"
 #include "capture/capt_geometry.h"
 #include "display/disp_dev.h"
+#include "display/own_frame.h"
 #include "display/sources/disp_dec_drv.h"
 #include "dsp/display.h"
 #include "picture/bmp.h"
@@ -117,8 +117,7 @@ TEST_P(Readable, AreFilmsAndStreams)
 {
     const std::vector<u8> picture = makePicture(96, 160);
     TestFrame frame(96, 160, {ground, 128, 128});
-    for (u32 y = 0; y < 160; y++)
-        std::copy_n(&picture[y * 96], 96, frame.buf.virAddr[0] + y * frame.buf.stride[0]);
+    dsp::fillFrame(frame.buf, picture.data(), 96, 160);
     static SOC_VIDEO_FRAME *decoded;
     decoded = frame.buf.pVideoFrame;
     VDEC_DRV_OBJ obj = {1, VDEC_KIND_PLAT_H264, 0};

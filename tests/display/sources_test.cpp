@@ -399,6 +399,15 @@ TEST_F(Sources, HideABoxThatWouldLieOnAnotherWindow)
     EXPECT_TRUE(waitUntil(isBoxShown)) << "beside it";
 }
 
+TEST_F(Sources, ShowABoxInTheCornerOfATurnedOutput)
+{
+    channel(0).rotate = 2;
+    showFaces({0, 0, 182.5 / 1080, 190.5 / 1920}); // 101 x 101 on the panel, rounded up to 102
+    start(wholePanel());
+    showCamera(0, 1);
+    EXPECT_TRUE(waitUntil([] { return board::displayState(0).masks[0].isShown; }));
+}
+
 // Hosts command from several threads. Whatever comes between them, the last ones hold.
 TEST_F(Sources, ShowWhatTheLastOfManyCommandsAskFor)
 {

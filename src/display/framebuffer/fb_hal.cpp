@@ -50,7 +50,7 @@ i32 copyArgb(const SOC_GFX_IMAGE &src, const SOC_GFX_REGION &region, const SOC_G
     return hd_gfx_copy(&copy);
 }
 
-/** Framebuffers with other pixels can be mapped, but not brought onto the display. */
+/** The host can map no other framebuffers. */
 bool isArgb(const FB_COMMON &rec)
 {
     if (rec.bytePerPixel != argbBytes)

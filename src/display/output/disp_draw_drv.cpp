@@ -121,6 +121,8 @@ bool Disp_drvCalVoFacePose(const Road &road, const NORM_RECT &face, SAL_CROP &bo
 /** Boxes lie over all windows: one that would reach into a window on top is hidden. */
 bool isCovered(const Road &road, const SAL_CROP &box)
 {
+    if (road.cover.width == 0)
+        return false;
     const SAL_CROP cover = Disp_drvCalVoRatateTransPos(road.outRotation, road.plane, road.cover);
     return box.left < cover.left + cover.width && cover.left < box.left + box.width &&
            box.top < cover.top + cover.height && cover.top < box.top + box.height;

@@ -128,7 +128,8 @@ i32 showFused(DISP_CHN &chn)
 /** Shows a picture of the camera. */
 i32 showLive(DISP_CHN &chn, SAL_FRAME_BUF &frame)
 {
-    if (chn.eVoDev == DISP_OUT_HDMI && Disp_halHdmiDaulOutputProtocol(&frame, 0) != 0)
+    if (Disp_drvGetDev(chn.voDev)->eVoDev == DISP_OUT_HDMI &&
+        Disp_halHdmiDaulOutputProtocol(&frame, 0) != 0)
         LOG_ERROR("Disp_halHdmiDaulOutputProtocol is error!!! !");
     if (chn.fbeEnable)
         brightenFace(chn, frame);
