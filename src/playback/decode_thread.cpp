@@ -28,11 +28,6 @@ constexpr u32 soundRetries = 2;      // of live streams
 constexpr u32 filmSoundRetries = 50; // a film does not run away
 constexpr u32 lostSoundLogged = 500; // bytes
 
-// Of the demultiplexer.
-constexpr u32 soundCodeG711U = 0x7110;
-constexpr u32 soundCodeG711A = 0x7111;
-constexpr u32 soundCodeAac = 0x2001;
-
 /** What the thread keeps from turn to turn. */
 struct DecodeReader {
     VDEC_DEMUX_OBJ &obj;
@@ -149,7 +144,8 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
     const bool canWait = reader.isFile() && !frame.isTimeGuessed;
     const u32 tries = canWait ? filmSoundRetries : soundRetries;
     // Only G.711 can be cut anywhere: films have it in chunks.
-    const bool isG711 = frame.encType == soundCodeG711U || frame.encType == soundCodeG711A;
+    const u32 soundType = dsp::findSoundType(frame.encType);
+    const bool isG711 = soundType == AUDIO_ENC_TYPE_G711U || soundType == AUDIO_ENC_TYPE_G711A;
     const u32 largest = isG711 ? soundPiece : frame.dataLen;
     for (u32 at = 0; at < frame.dataLen; at += largest) {
         AUDIO_TB_DATA record = {obj.chan, frame.encType, frame.addr + at,
@@ -170,7 +166,7 @@ void takeSounds(DecodeReader &reader, const DEM_BUF &packet)
         DEM_BUF frame = packet;
         frame.addr = rest.data();
         frame.dataLen = static_cast<u32>(rest.size());
-        if (packet.encType == soundCodeAac && rate != 0) {
+        if (dsp::findSoundType(packet.encType) == AUDIO_ENC_TYPE_AAC && rate != 0) {
             const u32 size = dsp::adtsFrameSize(rest.first<dsp::adtsHeaderSize>());
             frame.dataLen = std::clamp(size, dsp::adtsHeaderSize, frame.dataLen);
             frame.timeMs += i * dsp::aacFrameSamples * 1000 / rate;

@@ -133,6 +133,23 @@ Bytes packetOf(u8 type, u32 timestamp, const Bytes &payload)
           static_cast<u8>(timestamp >> 8), static_cast<u8>(timestamp), 0, 0, 0, 1},
          payload});
 }
+
+/** Re-packing begins anywhere in a stream: the device's descriptors come with its key frames. */
+TEST(RtpToPs, OnlyForeignKeyFramesAreTold)
+{
+    RtpToPs converter;
+    const auto log = [&](Bytes packet, u8 hasExtension = 0) {
+        packet[0] |= hasExtension;
+        testing::internal::CaptureStdout();
+        EXPECT_TRUE(converter.convert(packet).empty());
+        return testing::internal::GetCapturedStdout();
+    };
+    EXPECT_EQ(log(packetOf(96, 0, {0x41, 0x9A, 1, 2})), "") << "a slice";
+    EXPECT_EQ(log(packetOf(96, 0, {0x40, 0, 0, 1, 0x0B, 2, 0, 0, 0x41, 0x9A}), 0x10), "")
+        << "an enciphered one";
+    EXPECT_NE(log(packetOf(96, 0, {0x67, 0x42, 1, 2})), "");
+    EXPECT_EQ(log(packetOf(96, 0, {0x67, 0x42, 1, 2})), "") << "once";
+}
 constexpr u8 marked = 0x80;
 
 TEST(RtpToPs, FragmentsMarkWhereUnitsAndFramesEnd)

@@ -46,14 +46,6 @@ CodedPicture split(const Bytes &picture)
     return parts;
 }
 
-/** The search waits for more than a short packet: this one belongs to nobody. */
-Bytes endOfStream()
-{
-    Bytes packet = {3, 0, 0x3C, 1, 0x80, 0xB2};
-    packet.resize(0x13C);
-    return packet;
-}
-
 void write(SHARE_RING_INFO &ring, const Bytes &stream)
 {
     for (u8 byte : stream) {

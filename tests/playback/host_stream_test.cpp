@@ -39,13 +39,6 @@ protected:
                       u8(time >> 24), u8(time >> 16), u8(time >> 8), u8(time), 0, 0, 0, 1},
                      payload});
     }
-    /** Readers wait for more than a short packet: this one belongs to nobody. */
-    static Bytes endOfStream()
-    {
-        Bytes end = {3, 0, 44, 1, 0x80, 50};
-        end.resize(300);
-        return end;
-    }
     /** One packet of sound, 20 ms of it. */
     static Bytes makeSound(u32 number)
     {

@@ -31,6 +31,14 @@ inline Bytes join(std::initializer_list<Bytes> parts)
     return all;
 }
 
+/** Readers wait for more than a short packet: this one, in the pools' form, belongs to nobody. */
+inline Bytes endOfStream()
+{
+    Bytes packet = {3, 0, 44, 1, 0x80, 50};
+    packet.resize(300);
+    return packet;
+}
+
 /** The packets of an RTP stream in the pools' form, without prefix and padding. */
 inline std::vector<Bytes> splitRtp(const Bytes &stream)
 {

@@ -8,6 +8,7 @@
 
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
+#include "pack/video_codec.h"
 #include "picture/jpeg_segments.h"
 
 namespace dsp {
@@ -35,6 +36,13 @@ constexpr const PayloadType *findPayloadType(u32 PayloadType::*field, u32 value)
 {
     const auto *row = std::ranges::find(payloadTypes, value, field);
     return row == std::end(payloadTypes) ? nullptr : row;
+}
+
+/** The type of an H.265 unit. 64 for other layers than the first: an H.264 slice could pass for
+ * them. */
+inline u32 h265BaseType(u8 first)
+{
+    return first & 1 ? 64 : h265Codec.nal.type(first);
 }
 
 /** The device's own JPEG pictures keep their headers, behind that of the payload. */

@@ -42,7 +42,7 @@ bool beginsKeyFrame(std::span<const u8> payload)
     constexpr u32 h265Types[] = {32, 48};
     return !payload.empty() &&
            (std::ranges::count(h264Types, h264Codec.nal.type(payload[0])) != 0 ||
-            std::ranges::count(h265Types, h265Codec.nal.type(payload[0])) != 0);
+            std::ranges::count(h265Types, h265BaseType(payload[0])) != 0);
 }
 
 } // namespace
@@ -103,14 +103,14 @@ u32 RtpToPsConverter::convert(Payload packet)
     }
     if (!isAudio)
         countVideoTime(timestamp);
+    if (packet[0] & 0x10 && !readExtension(payload))
+        return RTPTOPS_OK;
     if (param_.copiesDescriptors && copies_.isEmpty()) {
         if (isVideo && beginsKeyFrame(payload) && !std::exchange(isForeign_, true))
             LOG_WARN("RTP stream can't be re-packed without the device's descriptors");
         return RTPTOPS_OK;
     }
     if (!videoType() && !audioType())
-        return RTPTOPS_OK;
-    if (packet[0] & 0x10 && !readExtension(payload))
         return RTPTOPS_OK;
 
     if (isAudio) {

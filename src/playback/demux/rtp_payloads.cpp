@@ -44,12 +44,6 @@ u32 h264Type(u8 first)
     return h264Codec.nal.type(first);
 }
 
-/** 64 for other layers than the first, which an H.264 slice could pass for. */
-u32 h265BaseType(u8 first)
-{
-    return first & 1 ? 64 : h265Codec.nal.type(first);
-}
-
 /** Whether an aggregation packet has two parameter sets, one right behind the other. */
 bool hasParameterSets(std::span<const u8> units, u32 (*typeOf)(u8 first), u32 before, u32 behind)
 {
