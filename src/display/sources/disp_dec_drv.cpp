@@ -34,7 +34,7 @@ i32 giveBack(const DISP_CHN &chn, SAL_FRAME_BUF &frame)
     return -1;
 }
 
-/** The channel keeps what it shows; `frame` is the one before then. */
+/** The channel keeps the picture that it shows, and leaves the one before in `frame`. */
 i32 show(DISP_CHN &chn, SAL_FRAME_BUF &frame)
 {
     if (Disp_drvSaveFrame(&frame, chn.voDev) != 0) {
