@@ -53,12 +53,15 @@ struct ISODEMUX_TRACK {
     u32 configLength;
     u8 entry[dsp::isoEntryMax]; // of the sample description
     u32 entryLength;
-    u32 audioCodec; // that the configuration belongs to
+    u32 isEntryRead;
+    u32 entryStatus; // of that
+    u32 audioCodec;  // that the configuration belongs to
 
     ISODEMUX_CURSOR timeCursor, compositionCursor, chunkCursor;
+    u32 hasLast;
     u32 lastSample; // whose offset the last look-up found
     u32 lastSize;
-    u64 lastOffset; // 0: none
+    u64 lastOffset;
 
     struct {
         u32 defaultDuration;
