@@ -99,7 +99,7 @@ struct ISODEMUX_FILM {
     u32 isMediaFirst; // before the index: nothing can be shown
     u32 isIndexFound;
     u32 isIndexRead;
-    u32 indexFailure;
+    u32 isUnreadable;
     u32 boxSize; // of the box found last
     u32 copied;  // bytes of it in the index buffer
     u32 isMediaFound;
@@ -122,6 +122,7 @@ struct ISODEMUX_FILM {
         u32 indexSize;
         u64 total; // bytes of samples, which lie behind the index
         u32 gathered;
+        u32 failure; // of the last sample that has been left out for one
     } fragment;
 };
 
