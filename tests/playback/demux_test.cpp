@@ -222,10 +222,10 @@ TEST(Demux, AClipIsTheSameInEachContainer)
         aggregated.play(together.stream, 777);
         expectClip(aggregated.frames, clip, "RTP, aggregated", codec);
 
-        for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
+        for (const Bytes *film : {&clip.film, &clip.fragmentedFilm, &clip.mixedFilm}) {
             Ring mp4(length, all, DEM_MP4);
             mp4.play(*film, 777);
-            expectClip(mp4.frames, clip, film == &clip.film ? "MP4" : "fragmented MP4", codec);
+            expectClip(mp4.frames, clip, film == &clip.film ? "MP4" : "MP4 with fragments", codec);
         }
     }
 }

@@ -147,6 +147,7 @@ TEST(IsoDemux, GivesEveryFrameOfEachKindOfFilm)
             SCOPED_TRACE(window);
             expectClip(playStream(clip.film, window), clip, codec);
             expectClip(playStream(clip.fragmentedFilm, window), clip, codec);
+            expectClip(playStream(clip.mixedFilm, window), clip, codec);
         }
     }
 }
@@ -188,15 +189,16 @@ TEST(IsoDemux, GivesSoundOneHeader)
 TEST(IsoDemux, PassesOverWhatIsNotRead)
 {
     const test::Clip &clip = h264Clip();
-    Bytes film = clip.film;
-    memcpy(&film[find(film, "soun")], "meta", 4);
-    for (size_t window : {300, 1 << 20}) {
-        const Played played = playStream(film, window);
-        EXPECT_TRUE(played.failures.empty());
-        EXPECT_TRUE(played.sounds.empty());
-        ASSERT_EQ(played.pictures.size(), clip.pictures.size());
-        for (u32 i = 0; i < clip.pictures.size(); i++)
-            EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
+    for (Bytes film : {clip.film, clip.fragmentedFilm, clip.mixedFilm}) {
+        memcpy(&film[find(film, "soun")], "meta", 4);
+        for (size_t window : {300, 1 << 20}) {
+            const Played played = playStream(film, window);
+            EXPECT_TRUE(played.failures.empty());
+            EXPECT_TRUE(played.sounds.empty());
+            ASSERT_EQ(played.pictures.size(), clip.pictures.size());
+            for (u32 i = 0; i < clip.pictures.size(); i++)
+                EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
+        }
     }
 }
 
@@ -240,11 +242,20 @@ TEST(IsoDemux, EachFragmentTellsItsTime)
                 1);
 }
 
+/** Its first fragment begins where the samples of the index end. */
+TEST(IsoDemux, FragmentsWithoutATimeGoOn)
+{
+    Bytes film = h264Clip().mixedFilm;
+    for (size_t at = find(film, "tfdt"); at < film.size(); at = find(film, "tfdt", at))
+        memcpy(&film[at], "free", 4);
+    expectClip(playStream(film, 4000), h264Clip(), ISO_VIDEO_H264);
+}
+
 TEST(IsoDemux, OneFilmFollowsAnother)
 {
     const test::Clip &clip = h264Clip();
     const Bytes films =
-        join({clip.fragmentedFilm, clip.film, clip.film, clip.fragmentedFilm, clip.film});
+        join({clip.fragmentedFilm, clip.film, clip.mixedFilm, clip.fragmentedFilm, clip.film});
     const Played played = playStream(films, 4000);
     EXPECT_TRUE(played.failures.empty());
     ASSERT_EQ(played.pictures.size(), 5 * clip.pictures.size());

@@ -236,12 +236,12 @@ u32 get_frame_param(ISODEMUX_CTX &ctx)
     constexpr u32 mostLeftOut = 100;
     ISODEMUX_FILM &film = ctx.film;
     u32 leftOut = 0;
-    for (u32 finished = 0; finished < film.trackCount;) {
+    for (u32 finished = 0; finished < isoTrackMax;) {
         const u32 index = film.fragment.track;
         ISODEMUX_TRACK &track = film.tracks[index];
         if (track.handler == 0 || track.timescale == 0 || !hasSamples(ctx)) {
             finished++;
-            film.fragment.track = (index + 1) % film.trackCount;
+            film.fragment.track = (index + 1) % isoTrackMax;
             continue;
         }
         finished = 0;
@@ -277,6 +277,16 @@ u32 findFragment(ISODEMUX_CTX &ctx)
 }
 
 } // namespace
+
+void beginFragments(ISODEMUX_FILM &film)
+{
+    film.isPlain = 0;
+    for (ISODEMUX_TRACK &track : film.tracks) {
+        if (track.handler != 0 && track.timescale != 0)
+            setElapsed(film.streams[kindOf(track.handler)], track, listedTime(track));
+        track.stss = {}; // the memory of the index is that of the fragments, too
+    }
+}
 
 u32 get_one_frame(ISODEMUX_CTX &ctx)
 {

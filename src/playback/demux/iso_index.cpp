@@ -201,6 +201,7 @@ u32 readTrex(ISODEMUX_CTX &ctx, IsoBox box)
 u32 readMvex(ISODEMUX_CTX &ctx, IsoBox box)
 {
     static constexpr IsoBoxReader readers[] = {{codecTag("trex"), readTrex}};
+    ctx.film.hasFragments = 1;
     walkBoxes(ctx, box.payload(), readers);
     return ISODEMUX_OK;
 }
@@ -229,7 +230,7 @@ u32 summarize(ISODEMUX_CTX &ctx)
             continue;
         const bool isVideo = track.handler == handlers[isoVideo];
         const bool hasLength = track.timescale != 0 && track.duration != 0;
-        if (isVideo && !hasLength && film.isPlain)
+        if (isVideo && !hasLength && film.isPlain && !film.hasFragments)
             return ISODEMUX_ERR_PARAM;
         const double seconds =
             hasLength ? static_cast<double>(track.duration) / track.timescale : 0;
@@ -439,20 +440,23 @@ u32 walkBoxes(ISODEMUX_CTX &ctx, std::span<const u8> region, std::span<const Iso
 
 u32 readIndex(ISODEMUX_CTX &ctx, std::span<const u8> moov)
 {
-    static constexpr IsoBoxReader readers[] = {{codecTag("trak"), readTrak},
-                                               {codecTag("mvex"), readMvex}};
+    static constexpr IsoBoxReader tracks[] = {{codecTag("trak"), readTrak}};
+    static constexpr IsoBoxReader fragments[] = {{codecTag("mvex"), readMvex}};
     ISODEMUX_FILM &film = ctx.film;
     for (ISODEMUX_STREAM &stream : film.streams)
         stream.track = -1;
-    const u32 status = walkBoxes(ctx, moov, readers);
+    const u32 status = walkBoxes(ctx, moov, tracks);
     if (status != ISODEMUX_OK && status != ISODEMUX_END)
         return status;
+    walkBoxes(ctx, moov, fragments); // also behind a track that has ended the other walk
     if (film.trackCount == 0)
         return ISODEMUX_ERR_FORMAT;
-    // Where no track lists samples, they come in fragments.
-    if (ctx.mode == ISODEMUX_INPUT_FILE)
+    // Where no track lists samples, they come in fragments. Those of files are not read.
+    if (ctx.mode == ISODEMUX_INPUT_FILE) {
         film.isPlain = 1;
-    if (film.isPlain)
+        film.hasFragments = 0;
+    }
+    if (film.isPlain && !film.hasFragments)
         dropEmptyTracks(film);
     return summarize(ctx);
 }

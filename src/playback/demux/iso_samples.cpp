@@ -310,6 +310,12 @@ u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample, u32 shownMs)
     return static_cast<u32>(ticks * 1000 / track.timescale);
 }
 
+u64 listedTime(ISODEMUX_TRACK &track)
+{
+    u32 delta = 0;
+    return findRun(track.stts, track.timeCursor, ~0U, delta) ? 0 : track.timeCursor.time;
+}
+
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample)
 {
     u32 low = 0;

@@ -178,6 +178,20 @@ u32 get_stream_frame(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
                : frame.status;
 }
 
+u32 readFilm(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
+{
+    ISODEMUX_FILM &film = ctx.film;
+    u32 status = parse_init_index(ctx);
+    if (status == ISODEMUX_OK && film.isPlain) {
+        status = get_stream_frame(ctx, param);
+        if (status != ISODEMUX_END || !film.hasFragments)
+            return status;
+        beginFragments(film);
+        status = ISODEMUX_OK;
+    }
+    return status == ISODEMUX_OK ? get_one_frame(ctx) : status;
+}
+
 } // namespace
 
 u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
@@ -256,11 +270,8 @@ u32 get_frame_from_net(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
 {
     constexpr u32 mostFilms = 4; // in a row without a frame
     u32 status = isoFilmBegins;
-    for (u32 films = 0; status == isoFilmBegins && films < mostFilms; films++) {
-        status = parse_init_index(ctx);
-        if (status == ISODEMUX_OK)
-            status = ctx.film.isPlain ? get_stream_frame(ctx, param) : get_one_frame(ctx);
-    }
+    for (u32 films = 0; status == isoFilmBegins && films < mostFilms; films++)
+        status = readFilm(ctx, param);
     return status == isoFilmBegins ? u32{ISODEMUX_NEED_DATA} : status;
 }
 
