@@ -432,9 +432,10 @@ TEST(Demux, PicturesWithSetsAreKeyFrames)
     EXPECT_EQ(ring.frames[2].info.frameType, DEM_FRAME_OTHER);
 }
 
-/** RTSP has control packets between those of the stream. */
-TEST(Demux, ControlPacketsCostNoOthers)
+/** RTSP has reports between the packets of the stream, and those of a third medium. */
+TEST(Demux, OtherChannelsCostNoPackets)
 {
+    constexpr u8 others[] = {1, 3, 4, 5, 7};
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
     RtpSender sender;
     for (u32 i = 0; i < clip.pictures.size(); i++)
@@ -448,7 +449,8 @@ TEST(Demux, ControlPacketsCostNoOthers)
         const auto packet = sender.stream.begin() + long(at) + 4;
         stream = join({stream, {'$', 0, u8(length >> 8), u8(length)}, {packet, packet + length}});
         if (count++ % 3 == 0)
-            stream = join({stream, {'$', u8(count % 2 ? 1 : 3), 0, 28}, Bytes(28, '$')});
+            stream =
+                join({stream, {'$', others[count % std::size(others)], 0, 28}, Bytes(28, '$')});
     }
     Ring ring(4099, DEM_RTP, DEM_RTP);
     ring.play(stream, 777);
