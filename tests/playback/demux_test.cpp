@@ -488,23 +488,16 @@ TEST(Demux, ACallEndsAlsoWithoutAFrame)
     }
 }
 
-TEST(Demux, TroubleIsToldOnce)
+TEST(Demux, AFilmThatCannotBeReadSaysSoOnce)
 {
-    Bytes foreign; // each of its words looks like the beginning of a packet
-    for (u32 i = 0; i < 1000; i++)
-        foreign.insert(foreign.end(), {0x88, 0x77, 0x66, 0x55});
-    Ring rtp(10007, DEM_RTP, DEM_RTP);
-    rtp.play(foreign);
-    EXPECT_EQ(test::logged("search rtp packet failed"), 1U);
-
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
     Bytes film = clip.film; // its first track is none that can be read
     const Bytes pictures = {'v', 'i', 'd', 'e'};
     memcpy(&*std::ranges::search(film, pictures).begin(), "sbtl", 4);
-    Ring mp4(10007, DEM_MP4, DEM_MP4);
-    mp4.play(join({film, clip.film}));
+    Ring ring(10007, DEM_MP4, DEM_MP4);
+    ring.play(join({film, clip.film}));
     EXPECT_EQ(test::logged("ISODemux_Process failed"), 1U);
-    expectClip(mp4.frames, clip, "the next film");
+    expectClip(ring.frames, clip, "the next film");
 }
 
 TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)

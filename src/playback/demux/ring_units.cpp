@@ -51,11 +51,8 @@ struct Unit {
     u32 length; // of the packet
 };
 
-/**
- * What stands at the read index. In foreign data each word can look like a unit: `isLogged` is set
- * for the first one alone.
- */
-Unit readUnit(const DEM_CHN &chn, bool isLogged)
+/** What stands at the read index. */
+Unit readUnit(const DEM_CHN &chn)
 {
     const RingBytes bytes(chn, chn.readIdx);
     const bool isMarked = bytes.isMarker();
@@ -68,8 +65,7 @@ Unit readUnit(const DEM_CHN &chn, bool isLogged)
 
     const u32 at = isMarked ? markerSize : 0;
     if (isMarked && !bytes.isPrefix(at)) {
-        if (isLogged)
-            LOG_ERROR("search rtp packet failed %d %d", bytes[at], bytes[at + 1]);
+        LOG_ERROR("search rtp packet failed %d %d", bytes[at], bytes[at + 1]);
         return {Unit::none, 0, 0};
     }
     const u32 headerSize = at + prefixSize;
@@ -95,9 +91,8 @@ Unit readUnit(const DEM_CHN &chn, bool isLogged)
                : next.isInterleaved();
     if (isNext)
         return unit;
-    if (isLogged)
-        LOG_WARN("rtp demux sync lost!%x %x %x %x pos %d nextPos %d", next[0], next[1], next[2],
-                 next[3], chn.readIdx, nextPosition);
+    LOG_WARN("rtp demux sync lost!%x %x %x %x pos %d nextPos %d", next[0], next[1], next[2],
+             next[3], chn.readIdx, nextPosition);
     return {Unit::none, 0, 0};
 }
 
@@ -111,7 +106,7 @@ i32 DemSearchPackStart(DEM_CHN &chn)
         LOG_WARN("RTP packets can't be played without a prefix with their length");
     u32 skipped = 0;
     while (chn.unreadLen > prefixSize) {
-        const Unit unit = readUnit(chn, skipped == 0);
+        const Unit unit = readUnit(chn);
         switch (unit.kind) {
         case Unit::incomplete:
             return -1;
