@@ -153,7 +153,12 @@ static_assert(offsetof(AUDIO_PLAY_PRM, isFinalData) == 128);
 
 enum AUDIO_PLAY_SOURCE : u32 { AUDIO_PLAY_SOURCE_RING = 1, AUDIO_PLAY_SOURCE_BROADCAST = 3 };
 
-/** Payload of STREAM_ELEMENT_AUDIO_PLAY_END. */
+/**
+ * Payload of STREAM_ELEMENT_AUDIO_PLAY_END. It tells of each ring that has ended, or has given way
+ * to another one or to a text, and of each broadcast file that has ended. None comes for what the
+ * host stops, nor for a broadcast file that another one cuts off. The alarm tone and the device's
+ * own prompts are rings, too, with fileID 0.
+ */
 struct AUDIO_PLAY_END_INFO {
     u32 fileID;
     u32 playEnd; // 1 played to its end, 0 interrupted
@@ -279,7 +284,10 @@ enum AUDIO_TTS_MODE : u32 {
     AUDIO_TTS_PLAY,
 };
 
-/** A text to speak. It ranks as AUDIO_PLAY_PRM does. */
+/**
+ * A text to speak. It ranks as AUDIO_PLAY_PRM does. No event tells the end of one that is played:
+ * who needs it lets the text come as wave files, and plays these.
+ */
 struct AUDIO_TTS_PRM {
     u32 mode; // AUDIO_TTS_MODE
     const char *text;

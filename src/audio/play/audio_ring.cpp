@@ -198,17 +198,26 @@ void tellTakeover(u32 chan, AUDIO_RANK rank, const dsp::CutOffSound &cutOff)
 
 // --- Who has the speaker -------------------------------------------------------------------------
 
-dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList)
+dsp::CutOffSound dsp::clearSpeaker(u32 chan)
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     const CutOffSound cutOff = {ring.rank, ring.fileID, ring.ttsActive == 1, ring.ttsRank,
                                 ring.ttsText};
+    // Also what has cut off a file can be cut off while the host still sends the rest.
+    const u32 interrupted = ring.fileID ? ring.fileID : ring.interruptFileID;
     leaveSpeaker(chan);
-    ring.rank = rank;
-    ring.fileID = fileID;
-    ring.interruptFileID = cutOff.fileID;
+    ring.interruptFileID = interrupted;
     ring.ttsActive = 0;
     ring.ttsRank = {};
+    return cutOff;
+}
+
+dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList)
+{
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    const CutOffSound cutOff = clearSpeaker(chan);
+    ring.rank = rank;
+    ring.fileID = fileID;
     ring.ringQueMode = isList;
     ring.ringPlaying = 1;
     return cutOff;

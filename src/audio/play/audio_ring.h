@@ -22,7 +22,7 @@ namespace dsp {
 /** Makes the clip's buffers of a channel. */
 bool createRing(u32 chan);
 
-/** What a ring has cut off. */
+/** What has given way to a ring or a text. */
 struct CutOffSound {
     AUDIO_RANK ring; // playType 0: none
     u32 fileID;
@@ -31,7 +31,9 @@ struct CutOffSound {
     u32 text;
 };
 
-// Both are called with the ring's lock.
+// These are called with the ring's lock.
+/** Ends what sounds, for something of high enough rank. */
+CutOffSound clearSpeaker(u32 chan);
 /** Gives the speaker to a ring of high enough rank. */
 CutOffSound takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList);
 /** No ring plays any more; of a list the pieces go too. */
