@@ -125,7 +125,7 @@ enum AUDIO_PIECE_RESULT : u32 {
 /**
  * A sound to play: with fileID 0 a whole clip of at most 1 MiB, else a piece of a file, at most
  * 512 KiB. A higher audioPlayType, or with equal ones an equal or higher priority, interrupts what
- * plays.
+ * plays. Any other sound is refused with -1, and what plays goes on.
  */
 struct AUDIO_PLAY_PRM {
     const void *audioBuf;
@@ -427,7 +427,10 @@ static_assert(sizeof(DVPR_EVENT_INFO) == 160);
 // --- Functions -----------------------------------------------------------------------------------
 
 extern "C" {
-/** Plays the alarm tone: 0, also while it still plays. For one caller at a time. */
+/**
+ * Plays the alarm tone: 0, also while it still plays; -1 also while a ring or a text of a higher
+ * rank sounds. Its audioPlayType is 0xA3, its priority 5. For one caller at a time.
+ */
 i32 Audio_drvAlarmTipsPlay();
 
 /** Pauses (0) or resumes (1) the ring of a channel. */

@@ -153,7 +153,7 @@ TEST(Ring, GivesWayToRanksThatAreNotLower)
          equal = longClip(1200).ranked(5, 5), higher = longClip(1600).ranked(6, 0);
     ASSERT_EQ(Audio_drvSetPlayParam(0, &first), 0);
     waitForSound(400);
-    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), 0);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), -1);
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
     for (const Clip *clip : {&equal, &higher}) {
         EXPECT_EQ(Audio_drvSetPlayParam(0, clip), 0);
@@ -281,7 +281,7 @@ TEST(Ring, PausesAndEnds)
     EXPECT_EQ(Audio_drvControlPlayAudio(0, &other), -1);
     EXPECT_EQ(Audio_drvControlPlayAudio(0, &pause), 0);
     Clip lower = longClip(800).ranked(1, 1);
-    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), 0) << "it keeps its rank";
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), -1) << "it keeps its rank";
     EXPECT_EQ(Audio_drvControlPlayAudio(0, &resume), 0);
     EXPECT_EQ(waitForEnd().playEnd, 1U);
     EXPECT_EQ(heard(0), atFullVolume(samples));

@@ -252,6 +252,14 @@ i32 dsp::stopRing(u32 chan, bool isList)
     return 0;
 }
 
+void dsp::stopClip(u32 chan, u32 fileID)
+{
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    std::lock_guard guard(ring.lock);
+    if (!ring.ringQueMode && ring.fileID == fileID)
+        leaveSpeaker(chan);
+}
+
 void dsp::tellCutOff(u32 chan, const CutOffSound &cutOff)
 {
     if (cutOff.isSpeech)
@@ -291,10 +299,10 @@ i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
     }
     if (const AUDIO_RANK running = ring.rank; rank < running) {
         guard.unlock();
-        LOG_ERROR("CHAN_UNREADY! Curent displayType %#x priority %d, DSP displayType %#x "
-                  "priority %d",
-                  rank.playType, rank.priority, running.playType, running.priority);
-        return 0;
+        LOG_WARN("CHAN_UNREADY! Curent displayType %#x priority %d, DSP displayType %#x "
+                 "priority %d",
+                 rank.playType, rank.priority, running.playType, running.priority);
+        return -1;
     }
     const dsp::CutOffSound cutOff = dsp::takeSpeaker(chan, rank, prm->fileID, false);
     setClip(ring, clip, *prm, *coding, sampleRate);

@@ -5,7 +5,7 @@
 #include "audio/audio_status.h"
 
 extern "C" {
-/** 0 also when a ring of higher rank goes on. The clip is copied. */
+/** -1 also when something of higher rank goes on. The clip is copied. */
 i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm);
 
 /** Ends any ring of the channel, also a list of pieces; there is no event. */
@@ -44,5 +44,7 @@ void tellCutOff(u32 chan, const CutOffSound &cutOff);
 
 /** Ends a list of pieces, or a clip, without an event. */
 i32 stopRing(u32 chan, bool isList);
+/** Ends the clip with this number, unless another sound has taken over. */
+void stopClip(u32 chan, u32 fileID);
 
 } // namespace dsp
