@@ -89,11 +89,12 @@ const ClipCoding *checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
     return coding;
 }
 
-u32 clipRate(u32 sampleRate)
+u32 clipRate(const AUDIO_PLAY_PRM &prm)
 {
-    if (sampleRate == 8000 || sampleRate == 16000 || sampleRate == 48000)
-        return sampleRate;
-    LOG_WARN("sample rate err %d, default: 8000!", sampleRate);
+    if (prm.sampleRate == 8000 || prm.sampleRate == 16000 || prm.sampleRate == 48000)
+        return prm.sampleRate;
+    if (prm.enType != AUDIO_ENC_TYPE_MP3) // which tells its own
+        LOG_WARN("sample rate err %d, default: 8000!", prm.sampleRate);
     return 8000;
 }
 
@@ -287,7 +288,7 @@ i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     Clip &clip = clips[chan];
     const AUDIO_RANK rank = {prm->audioPlayType, prm->priority};
-    const u32 sampleRate = clipRate(prm->sampleRate);
+    const u32 sampleRate = clipRate(*prm);
 
     std::unique_lock guard(ring.lock);
     if (const AUDIO_RANK speech = ring.ttsRank; ring.ttsActive == 1 && rank < speech) {
