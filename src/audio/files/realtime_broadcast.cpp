@@ -55,10 +55,11 @@ u32 playChunk(u32 chan)
     decoder.inLen = size;
     do {
         decoder.outLen = 0;
-        if (Audio_drvProcess(chan, &decoder) != 0) {
+        const i32 result = Audio_drvProcess(chan, &decoder);
+        if (result == -1)
             LOG_ERROR("==== MP3 DEC failed <chan %d>!!!! =====", chan);
+        if (result != 0)
             break;
-        }
         dsp::dumpAudio(line.dumpRtBroadcast, decoder.outAddr, decoder.outLen,
                        "Audio_RTBroadcast_chn%d.pcm", chan);
         line.dumpRtBroadcast.count += line.dumpRtBroadcast.enable != 0;
