@@ -144,6 +144,26 @@ TEST(Ring, IsPlayedToTheLastSample)
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
 }
 
+TEST(Ring, BeginsBehindTheDescriptionOfAnMp3File)
+{
+    PlayBoard host;
+    ASSERT_TRUE(dsp::createRing(0));
+    const Bytes sound = test::mp3Tone(500, 24000, 60);
+    Bytes file(10 + 300000);
+    std::ranges::copy(std::to_array<u8>({'I', 'D', '3', 3, 0, 0, 0, 0x12, 0x27, 0x60}),
+                      file.begin());
+    const Clip noSound(AUDIO_ENC_TYPE_MP3, 0, file);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &noSound), -1);
+    file.insert(file.end(), sound.begin(), sound.end());
+    const Clip clip(AUDIO_ENC_TYPE_MP3, 0, file);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &clip), 0);
+    void *data;
+    u32 len, sampleRate, turns = 1;
+    while (Audio_drvGetRingData(0, &data, &len, &sampleRate) != 0 && turns < 10)
+        turns++;
+    EXPECT_LE(turns, 3U) << "a few bytes for each would be seconds";
+}
+
 TEST(Ring, GivesWayToRanksThatAreNotLower)
 {
     PlayBoard host;

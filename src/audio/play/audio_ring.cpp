@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 #include <utility>
 
 #include "audio/files/ring_list.h"
@@ -57,6 +58,22 @@ constexpr ClipCoding codings[] = {
     {AUDIO_ENC_TYPE_MP3, 0, 6 * unitLen}, // a frame can have more than one unit
 };
 
+/**
+ * What stands before the sound. The description of an MP3 file (ID3) can hold pictures: the decoder
+ * would skip them, but so slowly that the ring comes seconds late.
+ */
+u32 headerLength(const AUDIO_PLAY_PRM &prm, const ClipCoding &coding)
+{
+    constexpr u32 id3Header = 10; // ends with the length of the rest, 7 bits in each of 4 bytes
+    auto *data = static_cast<const u8 *>(prm.audioBuf);
+    if (coding.enType != AUDIO_ENC_TYPE_MP3 || prm.audioDataLen < id3Header ||
+        memcmp(data, "ID3", 3) != 0)
+        return coding.headerLen;
+    return std::accumulate(data + 6, data + id3Header, 0U,
+                           [](u32 length, u8 byte) { return length << 7 | (byte & 0x7F); }) +
+           id3Header;
+}
+
 /** Checks a clip whole, before it interrupts anything: how it is coded, or NULL. */
 const ClipCoding *checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
 {
@@ -82,7 +99,7 @@ const ClipCoding *checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
         LOG_ERROR("encType %d is not supported!", prm->enType);
         return nullptr;
     }
-    if (!prm->audioBuf || prm->audioDataLen <= coding->headerLen) {
+    if (!prm->audioBuf || prm->audioDataLen <= headerLength(*prm, *coding)) {
         LOG_ERROR("audioBuf: %p, audioDataLen: %d", prm->audioBuf, prm->audioDataLen);
         return nullptr;
     }
@@ -101,11 +118,11 @@ u32 clipRate(const AUDIO_PLAY_PRM &prm)
 void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const ClipCoding &coding,
              u32 sampleRate)
 {
+    const u32 headerLen = headerLength(prm, coding);
     ring.enType = coding.enType;
-    ring.dataLen =
-        std::min(prm.audioDataLen - coding.headerLen, dsp::alignDown(ringBufLen, unitLen));
+    ring.dataLen = std::min(prm.audioDataLen - headerLen, dsp::alignDown(ringBufLen, unitLen));
     ring.frmNum = dsp::alignUp(ring.dataLen, unitLen) / unitLen;
-    memcpy(clip.ringBuf, static_cast<const u8 *>(prm.audioBuf) + coding.headerLen, ring.dataLen);
+    memcpy(clip.ringBuf, static_cast<const u8 *>(prm.audioBuf) + headerLen, ring.dataLen);
     clip.sampleRate = sampleRate;
     clip.isCoded = coding.stepLen != 0;
     clip.stepLen = clip.isCoded ? coding.stepLen : dsp::audioFrameBytes(sampleRate);
