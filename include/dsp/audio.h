@@ -157,8 +157,8 @@ enum AUDIO_PLAY_SOURCE : u32 { AUDIO_PLAY_SOURCE_RING = 1, AUDIO_PLAY_SOURCE_BRO
  * Payload of STREAM_ELEMENT_AUDIO_PLAY_END. It tells of each ring that has ended, or has given way
  * to another one or to a text, and of each broadcast file that has ended. None comes for what the
  * host stops, nor for a broadcast file that another one cuts off. The alarm tone and the device's
- * own prompts are rings, too, with fileID 0. A file that is sent again before its end plays twice,
- * with one event.
+ * own prompts are rings, too, with fileID 0, and so is the tone of a self-test, with 99. A file
+ * that is sent again before its end plays twice, with one event.
  */
 struct AUDIO_PLAY_END_INFO {
     u32 fileID;

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <numeric>
+#include <optional>
+#include <span>
 #include <utility>
 
 #include "audio/files/ring_list.h"
@@ -59,49 +60,52 @@ constexpr ClipCoding codings[] = {
 };
 
 /**
- * What stands before the sound. The description of an MP3 file (ID3) can hold pictures: the decoder
- * would skip them, but so slowly that the ring comes seconds late.
+ * The length of the description (ID3) before the sound of an MP3 file. It can hold pictures, which
+ * the decoder would skip, but so slowly that the ring comes seconds late.
  */
-u32 headerLength(const AUDIO_PLAY_PRM &prm, const ClipCoding &coding)
+u32 descriptionLength(std::span<const u8> file)
 {
-    constexpr u32 id3Header = 10; // ends with the length of the rest, 7 bits in each of 4 bytes
-    auto *data = static_cast<const u8 *>(prm.audioBuf);
-    if (coding.enType != AUDIO_ENC_TYPE_MP3 || prm.audioDataLen < id3Header ||
-        memcmp(data, "ID3", 3) != 0)
-        return coding.headerLen;
-    return std::accumulate(data + 6, data + id3Header, 0U,
-                           [](u32 length, u8 byte) { return length << 7 | (byte & 0x7F); }) +
-           id3Header;
+    constexpr u32 headerLen = 10; // ends with the length of the rest, 7 bits in each of 4 bytes
+    if (file.size() < headerLen || memcmp(file.data(), "ID3", 3) != 0)
+        return 0;
+    u32 length = 0;
+    for (u8 byte : file.subspan(6, 4))
+        length = length << 7 | (byte & 0x7F);
+    return headerLen + length;
 }
 
-/** Checks a clip whole, before it interrupts anything: how it is coded, or NULL. */
-const ClipCoding *checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
+/** Checks a clip whole, before it interrupts anything: how it is coded, if it can be played. */
+std::optional<ClipCoding> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
 {
     if (!dsp::hasAudioChannel(chan)) {
         LOG_ERROR("over AUD_CHN_IDX_MAX!");
-        return nullptr;
+        return {};
     }
     if (!prm) {
         LOG_ERROR("pBuf is Null");
-        return nullptr;
+        return {};
     }
     if (prm->audioDataLen > ringBufLen) {
         LOG_ERROR("APP to audioBuf too large %d. Must be less then %d.", prm->audioDataLen,
                   ringBufLen);
-        return nullptr;
+        return {};
     }
     if (prm->audioPlayType == 0) {
         LOG_ERROR("PlayType is 0x%x (AUDIO_PLAY_NON)!!!", prm->audioPlayType);
-        return nullptr;
+        return {};
     }
-    auto coding = std::ranges::find(codings, prm->enType, &ClipCoding::enType);
-    if (coding == std::end(codings)) {
+    auto row = std::ranges::find(codings, prm->enType, &ClipCoding::enType);
+    if (row == std::end(codings)) {
         LOG_ERROR("encType %d is not supported!", prm->enType);
-        return nullptr;
+        return {};
     }
-    if (!prm->audioBuf || prm->audioDataLen <= headerLength(*prm, *coding)) {
+    ClipCoding coding = *row;
+    if (coding.enType == AUDIO_ENC_TYPE_MP3 && prm->audioBuf)
+        coding.headerLen =
+            descriptionLength({static_cast<const u8 *>(prm->audioBuf), prm->audioDataLen});
+    if (!prm->audioBuf || prm->audioDataLen <= coding.headerLen) {
         LOG_ERROR("audioBuf: %p, audioDataLen: %d", prm->audioBuf, prm->audioDataLen);
-        return nullptr;
+        return {};
     }
     return coding;
 }
@@ -118,11 +122,11 @@ u32 clipRate(const AUDIO_PLAY_PRM &prm)
 void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const ClipCoding &coding,
              u32 sampleRate)
 {
-    const u32 headerLen = headerLength(prm, coding);
     ring.enType = coding.enType;
-    ring.dataLen = std::min(prm.audioDataLen - headerLen, dsp::alignDown(ringBufLen, unitLen));
+    ring.dataLen =
+        std::min(prm.audioDataLen - coding.headerLen, dsp::alignDown(ringBufLen, unitLen));
     ring.frmNum = dsp::alignUp(ring.dataLen, unitLen) / unitLen;
-    memcpy(clip.ringBuf, static_cast<const u8 *>(prm.audioBuf) + headerLen, ring.dataLen);
+    memcpy(clip.ringBuf, static_cast<const u8 *>(prm.audioBuf) + coding.headerLen, ring.dataLen);
     clip.sampleRate = sampleRate;
     clip.isCoded = coding.stepLen != 0;
     clip.stepLen = clip.isCoded ? coding.stepLen : dsp::audioFrameBytes(sampleRate);
@@ -299,7 +303,7 @@ bool dsp::createRing(u32 chan)
 
 i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
 {
-    const ClipCoding *coding = checkClip(chan, prm);
+    const std::optional<ClipCoding> coding = checkClip(chan, prm);
     if (!coding)
         return -1;
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
