@@ -8,6 +8,7 @@
 #include <span>
 
 #include "pack/mux_channel.h"
+#include "pack/payload_types.h"
 #include "pack/video_codec.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -52,7 +53,7 @@ void describeRtp(RTPPACK_STREAM_INFO &stream, u32 packetSize)
     std::fill(std::begin(stream.uiVideoSsrc), std::end(stream.uiVideoSsrc), sourceId);
     std::fill(std::begin(stream.uiAudioSsrc), std::end(stream.uiAudioSsrc), sourceId);
     stream.uiInfoSsrc = sourceId;
-    stream.uiVideoPt = 96;
+    stream.uiVideoPt = filmPayload;
     stream.bInfo = 1;
     stream.bPadding = 1;
     stream.stVideo.uiYear = 2008;
@@ -310,22 +311,26 @@ void MuxUnits::addFrame(const MUX_IN_DATA_BUFF &in)
     while (++i < MUX_NALU_MAX && count < last && in.uiNaluLen[i]);
 }
 
-const AudioCodecNumbers &audioCodecNumbers(u32 codec)
+u32 audioStreamType(u32 codec)
 {
-    static constexpr AudioCodecNumbers rows[] = {
-        {AUDIO_ENC_TYPE_G711U, 0, PACK_STREAM_G711U}, // and all others
-        {AUDIO_ENC_TYPE_G711A, 8, PACK_STREAM_G711A}, {AUDIO_ENC_TYPE_G722, 98, PACK_STREAM_G722},
-        {AUDIO_ENC_TYPE_G726, 102, PACK_STREAM_G726}, {AUDIO_ENC_TYPE_AAC, 104, PACK_STREAM_AAC},
+    static constexpr struct {
+        u32 codec;
+        PackStreamType streamType;
+    } rows[] = {
+        {AUDIO_ENC_TYPE_G711A, PACK_STREAM_G711A},
+        {AUDIO_ENC_TYPE_G722, PACK_STREAM_G722},
+        {AUDIO_ENC_TYPE_G726, PACK_STREAM_G726},
+        {AUDIO_ENC_TYPE_AAC, PACK_STREAM_AAC},
     };
-    const AudioCodecNumbers *row =
-        std::find_if(std::begin(rows), std::end(rows),
-                     [&](const AudioCodecNumbers &each) { return each.codec == codec; });
-    return row == std::end(rows) ? rows[0] : *row;
+    for (const auto &row : rows)
+        if (row.codec == codec)
+            return row.streamType;
+    return PACK_STREAM_G711U;
 }
 
 bool isFilmSound(u32 codec)
 {
-    return isMp4Sound(audioCodecNumbers(codec).streamType);
+    return isMp4Sound(audioStreamType(codec));
 }
 
 u32 videoStreamType(u32 type, u32 current)

@@ -64,14 +64,8 @@ struct MuxUnits {
     const MuxUnit *end() const { return items.data() + count; }
 };
 
-/** A codec as RTP on the one hand, program stream and MP4 on the other number it. */
-struct AudioCodecNumbers {
-    u32 codec; // AUDIO_ENC_TYPE
-    u32 payloadType;
-    u32 streamType;
-};
-
-const AudioCodecNumbers &audioCodecNumbers(u32 codec);
+/** The PackStreamType of an AUDIO_ENC_TYPE; µ-law for those that are not packed. */
+u32 audioStreamType(u32 codec);
 
 /** The program-stream number of a video codec; an unknown one is logged and keeps `current`. */
 u32 videoStreamType(u32 type, u32 current);
