@@ -35,7 +35,7 @@ struct MUX_CHAN {
 };
 
 extern "C" {
-// Each packs one frame; the result is MuxControl's.
+// Each packs one frame; the result is packFrame's.
 i32 MUX_Rtp_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
 i32 MUX_Ps_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
 i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
