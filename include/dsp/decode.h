@@ -24,9 +24,8 @@ enum VDEC_HOST_CMD : u32 {
  * Each RTP packet needs 4 bytes in front, those of NET_POOL_INFO or of RTSP ("$", channel, length).
  * Plain packets show nothing.
  *
- * No event tells the end of a film: rIdx has reached wIdx, or with RTP the last 254 bytes before
- * it. The next film may follow in the ring at once. The last picture stays, also after
- * HOST_CMD_DEC_STOP.
+ * No event tells the end of a film: rIdx has reached wIdx, or the last 254 bytes before it. The
+ * next film may follow in the ring at once. The last picture stays, also after HOST_CMD_DEC_STOP.
  */
 enum VDEC_DEC_MODE : u32 {
     VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says

@@ -9,6 +9,7 @@
 #include "pack/packer.h"
 #include "playback/demux/channel.h"
 #include "tests/support/clip.h"
+#include "tests/support/log.h"
 #include "tests/support/packer.h"
 #include "tests/support/picture_files.h"
 
@@ -55,6 +56,7 @@ public:
 
     std::vector<Frame> frames;
     i32 status = 0;
+    u32 calls = 0;
 
 private:
     bool readAll()
@@ -65,6 +67,7 @@ private:
             DEM_PROC_PRM in = {prm_.handle, demType_, writeIdx_, 0};
             DEM_PROC_OUT out = {};
             status = DemuxControl(DEM_Process, &in, &out);
+            calls++;
             idle = out.newFrm || out.readIdx != readIdx_ ? 0 : idle + 1;
             readIdx_ = out.readIdx;
             if (!out.newFrm)
@@ -219,10 +222,10 @@ TEST(Demux, AClipIsTheSameInEachContainer)
         aggregated.play(together.stream, 777);
         expectClip(aggregated.frames, clip, "RTP, aggregated", codec);
 
-        for (const Bytes *film : {&clip.film, &clip.fragmentedFilm}) {
+        for (const Bytes *film : {&clip.film, &clip.fragmentedFilm, &clip.mixedFilm}) {
             Ring mp4(length, all, DEM_MP4);
             mp4.play(*film, 777);
-            expectClip(mp4.frames, clip, film == &clip.film ? "MP4" : "fragmented MP4", codec);
+            expectClip(mp4.frames, clip, film == &clip.film ? "MP4" : "MP4 with fragments", codec);
         }
     }
 }
@@ -429,9 +432,10 @@ TEST(Demux, PicturesWithSetsAreKeyFrames)
     EXPECT_EQ(ring.frames[2].info.frameType, DEM_FRAME_OTHER);
 }
 
-/** RTSP has control packets between those of the stream. */
-TEST(Demux, ControlPacketsCostNoOthers)
+/** RTSP has reports between the packets of the stream, and those of a third medium. */
+TEST(Demux, OtherChannelsCostNoPackets)
 {
+    constexpr u8 others[] = {1, 3, 4, 5, 7};
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
     RtpSender sender;
     for (u32 i = 0; i < clip.pictures.size(); i++)
@@ -445,11 +449,55 @@ TEST(Demux, ControlPacketsCostNoOthers)
         const auto packet = sender.stream.begin() + long(at) + 4;
         stream = join({stream, {'$', 0, u8(length >> 8), u8(length)}, {packet, packet + length}});
         if (count++ % 3 == 0)
-            stream = join({stream, {'$', u8(count % 2 ? 1 : 3), 0, 28}, Bytes(28, '$')});
+            stream =
+                join({stream, {'$', others[count % std::size(others)], 0, 28}, Bytes(28, '$')});
     }
     Ring ring(4099, DEM_RTP, DEM_RTP);
     ring.play(stream, 777);
     expectClip(ring.frames, clip, "RTSP");
+}
+
+/** A stop waits for the end of a call, whatever is in the ring. */
+TEST(Demux, ACallEndsAlsoWithoutAFrame)
+{
+    RtpSender damaged;
+    damaged.send(96, 0, true, {0, 1, 0, 9});
+    damaged.stream[4] |= 0x10; // an extension longer than the packet
+    RtpSender sets;            // which tell the codec
+    sets.send(96, 0, false, {0x67, 1, 2, 3});
+    sets.send(96, 0, false, {0x68, 1, 2, 3});
+    RtpSender sound;
+    sound.send(0, 0, true, Bytes(160, 1));
+    sound.end();
+    const struct {
+        u32 demType;
+        Bytes piece;
+    } cases[] = {{DEM_RTP, damaged.stream},
+                 {DEM_RTP_TO_PS, damaged.stream},
+                 {DEM_PS, {0, 0, 1, 0xBE, 0, 0}},
+                 {DEM_MP4, {0, 0, 0, 16, 'f', 't', 'y', 'p', 0, 0, 0, 0, 0, 0, 0, 0}}};
+    for (const auto &[demType, piece] : cases) {
+        SCOPED_TRACE(demType);
+        Bytes stream = sets.stream;
+        for (u32 i = 0; i < 20'000; i++)
+            stream.insert(stream.end(), piece.begin(), piece.end());
+        Ring ring(500'000, demType, demType);
+        ring.play(join({stream, sound.stream}));
+        EXPECT_GE(ring.calls, 8U) << "three of them find nothing";
+        EXPECT_EQ(ring.frames.size(), demType == DEM_RTP ? 1U : 0U);
+    }
+}
+
+TEST(Demux, AFilmThatCannotBeReadSaysSoOnce)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    Bytes film = clip.film; // its first track is none that can be read
+    const Bytes pictures = {'v', 'i', 'd', 'e'};
+    memcpy(&*std::ranges::search(film, pictures).begin(), "sbtl", 4);
+    Ring ring(10007, DEM_MP4, DEM_MP4);
+    ring.play(join({film, clip.film}));
+    EXPECT_EQ(test::logged("ISODemux_Process failed"), 1U);
+    expectClip(ring.frames, clip, "the next film");
 }
 
 TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <fstream>
 #include <map>
@@ -146,6 +147,7 @@ TEST(IsoDemux, GivesEveryFrameOfEachKindOfFilm)
             SCOPED_TRACE(window);
             expectClip(playStream(clip.film, window), clip, codec);
             expectClip(playStream(clip.fragmentedFilm, window), clip, codec);
+            expectClip(playStream(clip.mixedFilm, window), clip, codec);
         }
     }
 }
@@ -187,15 +189,16 @@ TEST(IsoDemux, GivesSoundOneHeader)
 TEST(IsoDemux, PassesOverWhatIsNotRead)
 {
     const test::Clip &clip = h264Clip();
-    Bytes film = clip.film;
-    memcpy(&film[find(film, "soun")], "meta", 4);
-    for (size_t window : {300, 1 << 20}) {
-        const Played played = playStream(film, window);
-        EXPECT_TRUE(played.failures.empty());
-        EXPECT_TRUE(played.sounds.empty());
-        ASSERT_EQ(played.pictures.size(), clip.pictures.size());
-        for (u32 i = 0; i < clip.pictures.size(); i++)
-            EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
+    for (Bytes film : {clip.film, clip.fragmentedFilm, clip.mixedFilm}) {
+        memcpy(&film[find(film, "soun")], "meta", 4);
+        for (size_t window : {300, 1 << 20}) {
+            const Played played = playStream(film, window);
+            EXPECT_TRUE(played.failures.empty());
+            EXPECT_TRUE(played.sounds.empty());
+            ASSERT_EQ(played.pictures.size(), clip.pictures.size());
+            for (u32 i = 0; i < clip.pictures.size(); i++)
+                EXPECT_TRUE(played.pictures[i].data == clip.pictures[i]) << i;
+        }
     }
 }
 
@@ -239,11 +242,20 @@ TEST(IsoDemux, EachFragmentTellsItsTime)
                 1);
 }
 
+/** Its first fragment begins where the samples of the index end. */
+TEST(IsoDemux, FragmentsWithoutATimeGoOn)
+{
+    Bytes film = h264Clip().mixedFilm;
+    for (size_t at = find(film, "tfdt"); at < film.size(); at = find(film, "tfdt", at))
+        memcpy(&film[at], "free", 4);
+    expectClip(playStream(film, 4000), h264Clip(), ISO_VIDEO_H264);
+}
+
 TEST(IsoDemux, OneFilmFollowsAnother)
 {
     const test::Clip &clip = h264Clip();
     const Bytes films =
-        join({clip.fragmentedFilm, clip.film, clip.film, clip.fragmentedFilm, clip.film});
+        join({clip.fragmentedFilm, clip.film, clip.mixedFilm, clip.fragmentedFilm, clip.film});
     const Played played = playStream(films, 4000);
     EXPECT_TRUE(played.failures.empty());
     ASSERT_EQ(played.pictures.size(), 5 * clip.pictures.size());
@@ -409,6 +421,79 @@ TEST(IsoDemux, SurvivesDamagedFilms)
             if (i % 4 == 0)
                 playFile(damaged);
         }
+    }
+}
+
+// --- Films of a few KB that take long ------------------------------------------------------------
+
+Bytes words(std::initializer_list<u32> values)
+{
+    Bytes bytes;
+    for (u32 value : values)
+        for (u32 shift : {24, 16, 8, 0})
+            bytes.push_back(static_cast<u8>(value >> shift));
+    return bytes;
+}
+
+Bytes box(const char *name, const Bytes &payload = {})
+{
+    return join({words({u32(8 + payload.size())}), Bytes(name, name + 4), payload});
+}
+
+Bytes repeat(u32 count, const Bytes &part)
+{
+    Bytes all;
+    for (u32 i = 0; i < count; i++)
+        all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
+/** One track of pictures. `sizes` has the sizes of its samples, or the one that all of them have.
+ */
+Bytes makeIndex(const Bytes &times, const Bytes &sizes, u32 samples, u32 start)
+{
+    constexpr u32 entrySize = 86;
+    const Bytes entry =
+        join({words({0, 1, entrySize}), {'a', 'v', 'c', '1'}, Bytes(entrySize - 8)});
+    const Bytes tables =
+        join({box("stsd", entry), box("stts", times), box("stsz", sizes),
+              box("stsc", words({0, 1, 1, samples, 1})), box("stco", words({0, 1, start}))});
+    const Bytes handler = join({words({0, 0}), {'v', 'i', 'd', 'e'}, Bytes(13)});
+    const Bytes media = join({box("mdhd", words({0, 0, 0, 1000, 1000, 0})), box("hdlr", handler),
+                              box("minf", box("stbl", tables))});
+    return box("moov", box("trak", box("mdia", media)));
+}
+
+TEST(IsoDemux, TakesNoLongerThanAFilmIs)
+{
+    constexpr u32 count = 1'000'000;
+    constexpr u32 emptyCount = 400'000;
+    const Bytes oneRun = words({0, 1, count, 1});
+    const Bytes emptyRuns = join({words({0, 100'000}), repeat(100'000, words({0, 1}))});
+    const auto run = [](u32 samples) { return box("trun", words({0, samples})); };
+    const struct {
+        const char *name;
+        Bytes index;
+    } cases[] = {
+        {"runs whose sizes add up to 2^64",
+         join({makeIndex(words({0, 0}), words({0, 0, 0}), 0, 0),
+               box("moof", box("traf", join({box("tfhd", words({0x10, 1, 1U << 31})), run(~0U),
+                                             run(~0U), run(2)})))})},
+        {"boxes behind each other",
+         box("moov", box("trak", join({repeat(300, join({box("mdia"), box("minf")})),
+                                       repeat(300, join({box("stbl"), box("stts", Bytes(8))})),
+                                       repeat(2000, box("free"))})))},
+        {"empty samples at the beginning",
+         makeIndex(oneRun, join({words({0, 0, emptyCount}), Bytes(4 * emptyCount)}), emptyCount,
+                   0)},
+        {"samples without a time", makeIndex(emptyRuns, words({0, 1, count}), count, 801'000)},
+    };
+    h264Clip();
+    for (const auto &[name, index] : cases) {
+        SCOPED_TRACE(name);
+        const auto start = std::chrono::steady_clock::now();
+        expectNextFilm(join({box("ftyp", Bytes(16)), index, box("mdat", Bytes(count))}));
+        EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(20));
     }
 }
 

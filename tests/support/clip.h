@@ -27,6 +27,7 @@ struct Clip {
     std::vector<std::vector<u8>> sounds; // AAC of 8 kHz, one channel, no headers
     std::vector<u8> film;                // MP4, its index first; H.265 by turns of a second
     std::vector<u8> fragmentedFilm;
+    std::vector<u8> mixedFilm; // the first pictures in its index, the others in fragments
 };
 
 /** H.264 or H.265. The pictures come as they are shown, or in the order of films. */

@@ -15,6 +15,7 @@
 constexpr u32 MAX_RTPDEM_NUM = 32;
 constexpr u32 DEM_WINDOW_MAX = 1 << 20;       // what a library gets at once
 constexpr u32 DEM_JOIN_SIZE = 3 * (64 << 10); // holds a packet of the largest size and what follows
+constexpr u32 DEM_PIECE_MAX = 1000; // in a row without a frame: a stop waits for the call's end
 
 /** What the frame in progress has. */
 enum DEM_NAL_FLAGS : u32 { DEM_NAL_SPS = 1, DEM_NAL_PPS = 2, DEM_NAL_SLICE = 4, DEM_NAL_VPS = 16 };
@@ -146,6 +147,9 @@ std::span<u8> ringWindow(DEM_CHN &chn, u32 limit, bool isJoined = false);
 /** Whether ringWindow has more to give when it joins. */
 bool canJoin(const DEM_CHN &chn, size_t windowLength);
 
+/** What `process` answers when it can go on with what it has left, though it has taken nothing. */
+constexpr i32 readOn = 1;
+
 /**
  * Hands a library windows of the ring until a frame is out. `process` takes one, says what it has
  * left of it and answers the dispatcher's status for it.
@@ -154,7 +158,7 @@ template <typename Process>
 i32 readWindows(DEM_CHN &chn, u32 limit, Process process)
 {
     bool isJoined = false;
-    for (;;) {
+    for (u32 pieces = 0; pieces < DEM_PIECE_MAX; pieces++) {
         const std::span<u8> window = ringWindow(chn, limit, isJoined);
         u32 left = static_cast<u32>(window.size());
         const i32 status = process(window, left);
@@ -164,9 +168,9 @@ i32 readWindows(DEM_CHN &chn, u32 limit, Process process)
         consume(chn, consumed);
         if (chn.isfrmOut)
             return 0;
-        if (status != 0 && status != DEM_ERR_NEED_DATA)
+        if (status != 0 && status != readOn && status != DEM_ERR_NEED_DATA)
             return status;
-        if (consumed != 0) {
+        if (consumed != 0 || status == readOn) {
             isJoined = false;
             continue;
         }
@@ -180,6 +184,7 @@ i32 readWindows(DEM_CHN &chn, u32 limit, Process process)
         consume(chn, static_cast<u32>(window.size())); // nothing can be made of them
         return DEM_ERR_DATA;
     }
+    return DEM_ERR_NEED_DATA;
 }
 
 // --- video_frame.cpp -----------------------------------------------------------------------------

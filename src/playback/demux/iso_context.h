@@ -53,12 +53,15 @@ struct ISODEMUX_TRACK {
     u32 configLength;
     u8 entry[dsp::isoEntryMax]; // of the sample description
     u32 entryLength;
-    u32 audioCodec; // that the configuration belongs to
+    u32 isEntryRead;
+    u32 entryStatus; // of that
+    u32 audioCodec;  // that the configuration belongs to
 
     ISODEMUX_CURSOR timeCursor, compositionCursor, chunkCursor;
+    u32 hasLast;
     u32 lastSample; // whose offset the last look-up found
     u32 lastSize;
-    u64 lastOffset; // 0: none
+    u64 lastOffset;
 
     struct {
         u32 defaultDuration;
@@ -92,11 +95,12 @@ struct ISODEMUX_FILM {
     ISODEMUX_OUTPUT output;
 
     // Streams.
-    u32 isPlain;      // the index lists samples: no fragments
+    u32 isPlain;      // the next samples are those that the index lists
+    u32 hasFragments; // behind them
     u32 isMediaFirst; // before the index: nothing can be shown
     u32 isIndexFound;
     u32 isIndexRead;
-    u32 indexFailure;
+    u32 isUnreadable;
     u32 boxSize; // of the box found last
     u32 copied;  // bytes of it in the index buffer
     u32 isMediaFound;
@@ -119,6 +123,7 @@ struct ISODEMUX_FILM {
         u32 indexSize;
         u64 total; // bytes of samples, which lie behind the index
         u32 gathered;
+        u32 failure; // of the last sample that has been left out for one
     } fragment;
 };
 
@@ -192,6 +197,8 @@ u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 track, u64 *offset, u32 *s
 u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 track, u32 *time, u32 *isZeroDuration);
 /** When a sample is to be decoded; pictures can be shown in another order. */
 u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample, u32 shownMs);
+/** How long the samples of the index last, in units of the track. */
+u64 listedTime(ISODEMUX_TRACK &track);
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample);
 /** Moves every track to the place that the caller asks for. */
 u32 locate(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param);
@@ -207,6 +214,8 @@ u32 get_frame_from_file(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param);
 // --- iso_stream.cpp, iso_fragments.cpp: films that come in windows -------------------------------
 
 u32 get_frame_from_net(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param);
+/** The film goes on with fragments behind the samples of its index. */
+void beginFragments(ISODEMUX_FILM &film);
 /** The next frame of a film with fragments. */
 u32 get_one_frame(ISODEMUX_CTX &ctx);
 

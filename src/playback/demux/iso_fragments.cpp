@@ -77,7 +77,8 @@ u32 read_trun_box(ISODEMUX_CTX &ctx, IsoBox box)
         entrySize += run.flags & flag ? 4 : 0;
     run.entries = in;
     run.later = box.region.subspan(box.size);
-    if (in.isWhole() && u64{run.remaining} * entrySize <= in.rest().size())
+    const u64 size = run.flags & runHasSize ? 0 : u64{run.remaining} * run.defaultSize;
+    if (in.isWhole() && u64{run.remaining} * entrySize <= in.rest().size() && size <= isoBufferSize)
         return ISODEMUX_OK;
     run.remaining = 0;
     return ISODEMUX_ERR_FORMAT;
@@ -226,17 +227,21 @@ u32 get_frame_data(ISODEMUX_CTX &ctx, u32 track, u64 start, u32 size)
     return restore_frame_data(ctx, track, 0, size);
 }
 
-/** The next frame. Samples that make none are left out, and the end of the fragment tells why. */
+/**
+ * The next frame. Samples that make none are left out, and the end of the fragment tells why. After
+ * many in a row the caller has its turn, without a frame.
+ */
 u32 get_frame_param(ISODEMUX_CTX &ctx)
 {
+    constexpr u32 mostLeftOut = 100;
     ISODEMUX_FILM &film = ctx.film;
-    u32 ended = ISODEMUX_FRAG_END;
-    for (u32 finished = 0; finished < film.trackCount;) {
+    u32 leftOut = 0;
+    for (u32 finished = 0; finished < isoTrackMax;) {
         const u32 index = film.fragment.track;
         ISODEMUX_TRACK &track = film.tracks[index];
         if (track.handler == 0 || track.timescale == 0 || !hasSamples(ctx)) {
             finished++;
-            film.fragment.track = (index + 1) % film.trackCount;
+            film.fragment.track = (index + 1) % isoTrackMax;
             continue;
         }
         finished = 0;
@@ -249,13 +254,17 @@ u32 get_frame_param(ISODEMUX_CTX &ctx)
         film.fragment.track = get_next_track_num(film);
 
         const u32 status = get_frame_data(ctx, index, start, sample.size);
-        if (status == ISODEMUX_OK && film.output.dataLen != 0)
+        if (status != ISODEMUX_OK) {
+            film.fragment.failure = status;
+            film.output.dataLen = 0;
+        } else if (film.output.dataLen != 0) {
+            film.fragment.failure = ISODEMUX_OK;
             return ISODEMUX_OK;
-        if (status != ISODEMUX_OK)
-            ended = status;
-        film.output.dataLen = 0;
+        }
+        if (++leftOut == mostLeftOut)
+            return ISODEMUX_OK;
     }
-    return ended;
+    return film.fragment.failure != ISODEMUX_OK ? film.fragment.failure : u32{ISODEMUX_FRAG_END};
 }
 
 /** Begins with the next fragment; one that cannot be read is passed over. */
@@ -268,6 +277,16 @@ u32 findFragment(ISODEMUX_CTX &ctx)
 }
 
 } // namespace
+
+void beginFragments(ISODEMUX_FILM &film)
+{
+    film.isPlain = 0;
+    for (ISODEMUX_TRACK &track : film.tracks) {
+        if (track.handler != 0 && track.timescale != 0)
+            setElapsed(film.streams[kindOf(track.handler)], track, listedTime(track));
+        track.stss = {}; // the memory of the index is that of the fragments, too
+    }
+}
 
 u32 get_one_frame(ISODEMUX_CTX &ctx)
 {

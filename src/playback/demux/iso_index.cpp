@@ -25,23 +25,17 @@ ISODEMUX_TRACK &current(ISODEMUX_CTX &ctx)
 u32 takeEntries(ByteReader in, u32 count, u32 entrySize, ISODEMUX_TABLE &table)
 {
     const std::span<const u8> entries = in.rest();
-    if (!in.isWhole() || u64{count} * entrySize > entries.size())
+    if (!in.isWhole())
+        return ISODEMUX_ERR_PARAM;
+    if (u64{count} * entrySize > entries.size())
         return ISODEMUX_ERR_FORMAT;
     table = {count, entries.data(), static_cast<u32>(entries.size())};
     return ISODEMUX_OK;
 }
 
-/** Films with fragments have empty tables. */
-bool isTooShort(const ISODEMUX_CTX &ctx, const IsoBox &box, u32 inFile)
-{
-    return box.region.size() < (ctx.mode == ISODEMUX_INPUT_FILE ? inFile : 8);
-}
-
 template <ISODEMUX_TABLE ISODEMUX_TRACK::*table, u32 entrySize>
 u32 readTable(ISODEMUX_CTX &ctx, IsoBox box)
 {
-    if (isTooShort(ctx, box, 12))
-        return ISODEMUX_ERR_PARAM;
     ByteReader in(box.payload());
     in.skip(4);
     const u32 count = in.word();
@@ -62,8 +56,6 @@ u32 readCo64(ISODEMUX_CTX &ctx, IsoBox box)
 
 u32 readStsz(ISODEMUX_CTX &ctx, IsoBox box)
 {
-    if (isTooShort(ctx, box, 16))
-        return ISODEMUX_ERR_PARAM;
     ISODEMUX_TRACK &track = current(ctx);
     ByteReader in(box.payload());
     in.skip(4);
@@ -102,8 +94,6 @@ const EntryCodec *findCodec(std::span<const u8> entry)
 
 u32 readStsd(ISODEMUX_CTX &ctx, IsoBox box)
 {
-    if (box.region.size() < 12)
-        return ISODEMUX_ERR_PARAM;
     ByteReader in(box.payload());
     in.skip(4);
     if (in.word() > 1)
@@ -133,13 +123,13 @@ u32 readStbl(ISODEMUX_CTX &ctx, IsoBox box)
         {codecTag("stsz"), readStsz}, {codecTag("stco"), readTable<&ISODEMUX_TRACK::chunks, 4>},
         {codecTag("co64"), readCo64}, {codecTag("stss"), readTable<&ISODEMUX_TRACK::stss, 4>},
     };
-    return walkBoxes(ctx, box.region, readers, ISODEMUX_ERR_FORMAT);
+    return walkBoxes(ctx, box.payload(), readers, ISODEMUX_ERR_FORMAT);
 }
 
 u32 readMinf(ISODEMUX_CTX &ctx, IsoBox box)
 {
     static constexpr IsoBoxReader readers[] = {{codecTag("stbl"), readStbl}};
-    return walkBoxes(ctx, box.region, readers);
+    return walkBoxes(ctx, box.payload(), readers);
 }
 
 u32 readMdhd(ISODEMUX_CTX &ctx, IsoBox box)
@@ -173,7 +163,7 @@ u32 readMdia(ISODEMUX_CTX &ctx, IsoBox box)
 {
     static constexpr IsoBoxReader readers[] = {
         {codecTag("mdhd"), readMdhd}, {codecTag("hdlr"), readHdlr}, {codecTag("minf"), readMinf}};
-    return walkBoxes(ctx, box.region, readers, ISODEMUX_ERR_FORMAT);
+    return walkBoxes(ctx, box.payload(), readers, ISODEMUX_ERR_FORMAT);
 }
 
 /** A track that cannot be read ends the index; those before it play. */
@@ -184,7 +174,7 @@ u32 readTrak(ISODEMUX_CTX &ctx, IsoBox box)
     if (film.trackCount == isoTrackMax)
         return ISODEMUX_ERR_UNSUPPORT;
     ISODEMUX_TRACK &track = current(ctx);
-    const u32 status = walkBoxes(ctx, box.region, readers);
+    const u32 status = walkBoxes(ctx, box.payload(), readers);
     if (status != ISODEMUX_OK) {
         track = {};
         return film.trackCount == 0 ? status : ISODEMUX_END;
@@ -211,6 +201,7 @@ u32 readTrex(ISODEMUX_CTX &ctx, IsoBox box)
 u32 readMvex(ISODEMUX_CTX &ctx, IsoBox box)
 {
     static constexpr IsoBoxReader readers[] = {{codecTag("trex"), readTrex}};
+    ctx.film.hasFragments = 1;
     walkBoxes(ctx, box.payload(), readers);
     return ISODEMUX_OK;
 }
@@ -239,7 +230,7 @@ u32 summarize(ISODEMUX_CTX &ctx)
             continue;
         const bool isVideo = track.handler == handlers[isoVideo];
         const bool hasLength = track.timescale != 0 && track.duration != 0;
-        if (isVideo && !hasLength && film.isPlain)
+        if (isVideo && !hasLength && film.isPlain && !film.hasFragments)
             return ISODEMUX_ERR_PARAM;
         const double seconds =
             hasLength ? static_cast<double>(track.duration) / track.timescale : 0;
@@ -388,6 +379,37 @@ u32 readMp4a(ISODEMUX_CTX &ctx, ISODEMUX_TRACK &track)
     return ISODEMUX_OK;
 }
 
+/** What the track's sample entry tells. Only AAC can't do without. */
+u32 readEntry(ISODEMUX_CTX &ctx, ISODEMUX_TRACK &track, u32 codec)
+{
+    switch (codec) {
+    case ISO_VIDEO_H264:
+        readAvcC(track);
+        break;
+    case ISO_VIDEO_H265:
+        readHvcC(track);
+        break;
+    case ISO_VIDEO_MPG4:
+        readMp4v(track);
+        break;
+    case ISO_AUDIO_AAC:
+        return readMp4a(ctx, track);
+    case ISO_AUDIO_G711A:
+    case ISO_AUDIO_G711U:
+        readSoundEntry(ctx, track); // a short entry changes nothing
+        return ISODEMUX_OK;
+    default:
+        return ISODEMUX_OK;
+    }
+    if (track.entryLength > 36) {
+        ByteReader in({track.entry, track.entryLength});
+        in.skip(32);
+        ctx.film.output.videoWidth = static_cast<u16>(in.half());
+        ctx.film.output.videoHeight = static_cast<u16>(in.half());
+    }
+    return ISODEMUX_OK;
+}
+
 } // namespace
 
 IsoKind kindOf(u32 handler)
@@ -418,20 +440,23 @@ u32 walkBoxes(ISODEMUX_CTX &ctx, std::span<const u8> region, std::span<const Iso
 
 u32 readIndex(ISODEMUX_CTX &ctx, std::span<const u8> moov)
 {
-    static constexpr IsoBoxReader readers[] = {{codecTag("trak"), readTrak},
-                                               {codecTag("mvex"), readMvex}};
+    static constexpr IsoBoxReader tracks[] = {{codecTag("trak"), readTrak}};
+    static constexpr IsoBoxReader fragments[] = {{codecTag("mvex"), readMvex}};
     ISODEMUX_FILM &film = ctx.film;
     for (ISODEMUX_STREAM &stream : film.streams)
         stream.track = -1;
-    const u32 status = walkBoxes(ctx, moov, readers);
+    const u32 status = walkBoxes(ctx, moov, tracks);
     if (status != ISODEMUX_OK && status != ISODEMUX_END)
         return status;
+    walkBoxes(ctx, moov, fragments); // also behind a track that has ended the other walk
     if (film.trackCount == 0)
         return ISODEMUX_ERR_FORMAT;
-    // Where no track lists samples, they come in fragments.
-    if (ctx.mode == ISODEMUX_INPUT_FILE)
+    // Where no track lists samples, they come in fragments. Those of files are not read.
+    if (ctx.mode == ISODEMUX_INPUT_FILE) {
         film.isPlain = 1;
-    if (film.isPlain)
+        film.hasFragments = 0;
+    }
+    if (film.isPlain && !film.hasFragments)
         dropEmptyTracks(film);
     return summarize(ctx);
 }
@@ -464,40 +489,16 @@ u32 get_sample_description(ISODEMUX_CTX &ctx, u32 index, u32 size)
     output.output_type = codec ? codec->codec : u32{ISO_UNDEF};
     if (!codec)
         return ISODEMUX_ERR_UNSUPPORT;
-
-    switch (codec->codec) {
-    case ISO_VIDEO_H264:
-    case ISO_VIDEO_H265:
-    case ISO_VIDEO_MPG4:
-        if (track.configLength != 0)
-            break;
-        if (track.entryLength > 36) {
-            ByteReader in({track.entry, track.entryLength});
-            in.skip(32);
-            output.videoWidth = static_cast<u16>(in.half());
-            output.videoHeight = static_cast<u16>(in.half());
-        }
-        if (codec->codec == ISO_VIDEO_H264)
-            readAvcC(track);
-        else if (codec->codec == ISO_VIDEO_H265)
-            readHvcC(track);
-        else
-            readMp4v(track);
-        break;
-    case ISO_AUDIO_AAC:
-        if (track.configLength == 0 && track.audioCodec != ISO_AUDIO_MP3)
-            if (const u32 status = readMp4a(ctx, track); status != ISODEMUX_OK)
-                return status;
+    if (!track.isEntryRead) { // it can be long, and samples small and many
+        track.isEntryRead = 1;
+        track.entryStatus = readEntry(ctx, track, codec->codec);
+    }
+    if (codec->codec == ISO_AUDIO_AAC && track.entryStatus == ISODEMUX_OK) {
         output.output_type = track.audioCodec;
         if (track.configLength != 0)
             setAdtsLength(track.config, size);
-        break;
-    case ISO_AUDIO_G711A:
-    case ISO_AUDIO_G711U:
-        readSoundEntry(ctx, track); // a short entry changes nothing
-        break;
     }
-    return ISODEMUX_OK;
+    return track.entryStatus;
 }
 
 // --- Files ---------------------------------------------------------------------------------------

@@ -57,8 +57,7 @@ u32 get_chunk_info(ISODEMUX_TRACK &track, u32 sample, Chunk &chunk)
         }
         cursor.first += run.chunks * run.units;
     }
-    cursor = {};
-    return ISODEMUX_ERR_FORMAT;
+    return ISODEMUX_ERR_FORMAT; // and so for all samples behind it, without another search
 }
 
 u32 get_chunk_offset(const ISODEMUX_TRACK &track, u32 chunk, u64 &offset)
@@ -91,19 +90,18 @@ bool findRun(const ISODEMUX_TABLE &table, ISODEMUX_CURSOR &cursor, u32 sample, u
         cursor.first += count;
         cursor.time += u64{count} * value;
     }
-    cursor = {};
-    return false;
+    return false; // and so for all samples behind it, without another search
 }
 
 /** The end of a chunk's equal share of the track. */
-u32 byteSampleTime(const ISODEMUX_TRACK &track, u32 chunk, u32 &time)
+u32 byteSampleTime(ISODEMUX_TRACK &track, u32 chunk, u32 &time)
 {
     const u32 chunks = track.chunks.count;
     if (chunk >= chunks)
         return ISODEMUX_ERR_PARAM;
-    ISODEMUX_CURSOR cursor = {};
+    const ISODEMUX_CURSOR &cursor = track.timeCursor;
     u32 delta = 0;
-    if (!findRun(track.stts, cursor, chunk, delta))
+    if (!findRun(track.stts, track.timeCursor, chunk, delta))
         return ISODEMUX_ERR_PARAM;
     const u64 total = cursor.time + u64{track.stts.entry(cursor.entry, 8).word()} * delta;
     time = static_cast<u32>((total - total / chunks * (chunks - chunk - 1)) * 1000 / 8000);
@@ -240,7 +238,7 @@ u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 index, u64 *offset, u32 *s
         return ISODEMUX_ERR_UNSUPPORT;
     if (!hasByteSamples(track) && sample >= track.sampleCount)
         return ISODEMUX_END;
-    if (track.lastOffset != 0 && track.lastSample == sample) {
+    if (track.hasLast && track.lastSample == sample) {
         *offset = track.lastOffset;
         *size = track.lastSize;
         return ISODEMUX_OK;
@@ -256,7 +254,7 @@ u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 index, u64 *offset, u32 *s
         *size = chunk.samples;
     } else {
         u32 from = chunk.firstSample;
-        if (track.lastOffset != 0 && track.lastSample >= from && track.lastSample < sample) {
+        if (track.hasLast && track.lastSample >= from && track.lastSample < sample) {
             from = track.lastSample;
             *offset = track.lastOffset;
         }
@@ -267,6 +265,7 @@ u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 index, u64 *offset, u32 *s
                 *offset += get_sample_size(track, from);
         *size = get_sample_size(track, sample);
     }
+    track.hasLast = 1;
     track.lastSample = sample;
     track.lastOffset = *offset;
     track.lastSize = *size;
@@ -309,6 +308,12 @@ u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample, u32 shownMs)
         return shownMs;
     const u64 ticks = track.timeCursor.time + u64{sample - track.timeCursor.first} * delta;
     return static_cast<u32>(ticks * 1000 / track.timescale);
+}
+
+u64 listedTime(ISODEMUX_TRACK &track)
+{
+    u32 delta = 0;
+    return findRun(track.stts, track.timeCursor, ~0U, delta) ? 0 : track.timeCursor.time;
 }
 
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample)

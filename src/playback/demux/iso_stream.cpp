@@ -37,24 +37,21 @@ u32 readStreamIndex(ISODEMUX_CTX &ctx)
     return readIndex(ctx, {ctx.index + boxHeader, film.boxSize - boxHeader});
 }
 
-/** A film whose index cannot be read fails until the next one begins. */
+/** A film whose index cannot be read fails once, and is passed over until the next one begins. */
 u32 parse_init_index(ISODEMUX_CTX &ctx)
 {
     ISODEMUX_FILM &film = ctx.film;
     if (film.isIndexRead)
         return ISODEMUX_OK;
-    if (film.indexFailure == ISODEMUX_OK) {
-        const u32 status = readStreamIndex(ctx);
-        if (status == ISODEMUX_NEED_DATA || status == isoFilmBegins)
-            return status;
-        film.copied = 0;
-        film.isIndexRead = status == ISODEMUX_OK;
-        film.indexFailure = status;
-    }
-    if (film.indexFailure == ISODEMUX_OK)
-        return ISODEMUX_OK;
-    const u32 status = find_key_box(ctx, codecTag("ftyp"));
-    return status == isoFilmBegins ? status : film.indexFailure;
+    if (film.isUnreadable)
+        return find_key_box(ctx, codecTag("ftyp"));
+    const u32 status = readStreamIndex(ctx);
+    if (status == ISODEMUX_NEED_DATA || status == isoFilmBegins)
+        return status;
+    film.copied = 0;
+    film.isIndexRead = status == ISODEMUX_OK;
+    film.isUnreadable = !film.isIndexRead;
+    return status;
 }
 
 /** Passes over foreign bytes, unless another film begins in them. */
@@ -181,6 +178,20 @@ u32 get_stream_frame(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
                : frame.status;
 }
 
+u32 readFilm(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
+{
+    ISODEMUX_FILM &film = ctx.film;
+    u32 status = parse_init_index(ctx);
+    if (status == ISODEMUX_OK && film.isPlain) {
+        status = get_stream_frame(ctx, param);
+        if (status != ISODEMUX_END || !film.hasFragments)
+            return status;
+        beginFragments(film);
+        status = ISODEMUX_OK;
+    }
+    return status == ISODEMUX_OK ? get_one_frame(ctx) : status;
+}
+
 } // namespace
 
 u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
@@ -257,13 +268,11 @@ u32 gather(ISODEMUX_CTX &ctx, u8 *block, u32 &gathered, u32 size)
 
 u32 get_frame_from_net(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
 {
+    constexpr u32 mostFilms = 4; // in a row without a frame
     u32 status = isoFilmBegins;
-    while (status == isoFilmBegins) {
-        status = parse_init_index(ctx);
-        if (status == ISODEMUX_OK)
-            status = ctx.film.isPlain ? get_stream_frame(ctx, param) : get_one_frame(ctx);
-    }
-    return status;
+    for (u32 films = 0; status == isoFilmBegins && films < mostFilms; films++)
+        status = readFilm(ctx, param);
+    return status == isoFilmBegins ? u32{ISODEMUX_NEED_DATA} : status;
 }
 
 } // namespace dsp

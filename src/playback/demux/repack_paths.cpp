@@ -37,7 +37,7 @@ std::span<const u8> packetAt(DEM_CHN &chn, u32 length)
 
 i32 RtpToPsTransPack(DEM_CHN &chn)
 {
-    for (;;) {
+    for (u32 pieces = 0; pieces < DEM_PIECE_MAX; pieces++) {
         const i32 found = DemSearchPackStart(chn);
         if (found < 0)
             return DEM_ERR_NEED_DATA;
@@ -63,6 +63,7 @@ i32 RtpToPsTransPack(DEM_CHN &chn)
         if (chn.isfrmOut)
             return 0;
     }
+    return DEM_ERR_NEED_DATA;
 }
 
 i32 PsToRtpTransPack(DEM_CHN &chn)

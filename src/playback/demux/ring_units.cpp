@@ -33,7 +33,10 @@ public:
         return (*this)[0] == 0x88 && (*this)[1] == 0x77 && (*this)[2] == 0x66 && (*this)[3] == 0x55;
     }
     bool isPrefix(u32 at = 0) const { return (*this)[at] == 3 && (*this)[at + 1] == 0; }
-    bool isInterleaved() const { return (*this)[0] == '$'; }
+    /** A unit of RTSP, with packets or reports of pictures, sound or another medium. */
+    bool isInterleaved() const { return (*this)[0] == '$' && (*this)[1] < 8; }
+    /** One with packets of pictures or sound. */
+    bool isMedia() const { return (*this)[1] == 0 || (*this)[1] == 2; }
     /** An RTP header, where a prefix should be. */
     bool isPlainPacket() const { return !isMarker() && (*this)[0] >> 6 == 2; }
 
@@ -43,19 +46,18 @@ private:
 };
 
 struct Unit {
-    enum Kind { none, incomplete, found, control } kind;
+    enum Kind { none, incomplete, found, other } kind;
     u32 headerSize;
     u32 length; // of the packet
 };
 
-/** What stands at the read index. Of interleaved units the odd channels have control packets. */
+/** What stands at the read index. */
 Unit readUnit(const DEM_CHN &chn)
 {
-    constexpr u32 channels = 4; // of pictures and sound
     const RingBytes bytes(chn, chn.readIdx);
     const bool isMarked = bytes.isMarker();
     const bool isPool = isMarked || bytes.isPrefix();
-    const bool isInterleaved = !isPool && bytes.isInterleaved() && bytes[1] < channels;
+    const bool isInterleaved = !isPool && bytes.isInterleaved();
     if (!isPool && !isInterleaved)
         return {Unit::none, 0, 0};
     if (isPool && chn.unreadLen <= markerSize + prefixSize)
@@ -77,7 +79,7 @@ Unit readUnit(const DEM_CHN &chn)
         return {Unit::none, 0, 0}; // it could never be there whole
     if (length > chn.unreadLen - headerSize)
         return {Unit::incomplete, headerSize, length};
-    const Unit unit = {isInterleaved && bytes[1] % 2 ? Unit::control : Unit::found, headerSize,
+    const Unit unit = {isInterleaved && !bytes.isMedia() ? Unit::other : Unit::found, headerSize,
                        length};
     if (chn.unreadLen - headerSize - length <= slack)
         return unit;
@@ -86,7 +88,7 @@ Unit readUnit(const DEM_CHN &chn)
     const RingBytes next(chn, nextPosition);
     const bool isNext =
         isPool ? next.isMarker() || next.isPrefix() || (next[0] == 0 && nextPosition % 4 != 0)
-               : next.isInterleaved() && next[1] <= channels;
+               : next.isInterleaved();
     if (isNext)
         return unit;
     LOG_WARN("rtp demux sync lost!%x %x %x %x pos %d nextPos %d", next[0], next[1], next[2],
@@ -111,7 +113,7 @@ i32 DemSearchPackStart(DEM_CHN &chn)
         case Unit::found:
             consume(chn, unit.headerSize);
             return static_cast<i32>(unit.length);
-        case Unit::control:
+        case Unit::other:
             consume(chn, unit.headerSize + unit.length);
             break;
         case Unit::none:

@@ -173,7 +173,7 @@ std::span<u8> packetAt(DEM_CHN &chn, u32 length)
 
 i32 RtpUnpack(DEM_CHN &chn)
 {
-    for (;;) {
+    for (u32 pieces = 0; pieces < DEM_PIECE_MAX; pieces++) {
         const i32 found = DemSearchPackStart(chn);
         if (found < 0)
             return DEM_ERR_NEED_DATA;
@@ -195,6 +195,7 @@ i32 RtpUnpack(DEM_CHN &chn)
         if (!call.p_output && status > RTPDEMUX_BAD_PACKET)
             return Dem_GetErrCode(DEM_RTP, status);
     }
+    return DEM_ERR_NEED_DATA;
 }
 
 } // namespace dsp
