@@ -66,7 +66,9 @@ bool waitWithFrame(DecodeReader &reader, u32 ms)
 /** Waits until a frame is due, or `lead` milliseconds less. */
 bool pace(DecodeReader &reader, DEC_PACE &pace, u32 timeMs, u32 margin, u32 lead = 0)
 {
-    const u32 wait = Vdec_tskAVFpsCtrl(&pace, timeMs, reader.isFile() ? 0 : margin);
+    const bool isMp4 = demuxTypeOf(reader.obj) == DEM_MP4;
+    const u32 wait = Vdec_tskAVFpsCtrl(&pace, timeMs, reader.isFile() ? 0 : margin,
+                                       isMp4 ? dsp::longestSlideMs : dsp::longestFilmIntervalMs);
     return waitWithFrame(reader, wait - std::min(wait, lead));
 }
 

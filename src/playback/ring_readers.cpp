@@ -85,12 +85,12 @@ bool dsp::holdsUpPictures(u32 chan)
            lead > static_cast<i32>(decode.bufLen / 2);
 }
 
-u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin)
+u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin, i32 longestMs)
 {
     const u64 now = monotonicMs();
     const i32 interval =
         static_cast<i32>(timeMs - pace->timeMs); // negative where frames are sorted
-    const i32 longest = margin == 0 ? dsp::longestFilmIntervalMs : dsp::longestIntervalMs;
+    const i32 longest = margin == 0 ? longestMs : dsp::longestIntervalMs;
     u64 due = pace->dueMs + interval - std::min<i32>(margin, std::max(interval, 0));
     const bool isContinued = pace->isRunning && interval >= -dsp::longestIntervalMs &&
                              interval <= longest && now <= due + longestDelayMs;

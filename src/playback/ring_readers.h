@@ -32,9 +32,10 @@ u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who);
 
 /**
  * How long to wait with a frame. Of a live stream `margin` milliseconds of each interval are left
- * out; a film has none, and can have pictures that stand for seconds.
+ * out; a film has none, and can have pictures that stand for up to `longestMs`.
  */
-u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin);
+u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin,
+                      i32 longestMs = dsp::longestFilmIntervalMs);
 }
 
 namespace dsp {

@@ -102,6 +102,30 @@ TEST(HostFilm, IsHeardWithItsPictures)
     }
 }
 
+TEST(HostFilm, SlidesStandForTheirTime)
+{
+    TestHost host(108);
+    host.para.decChnCnt = 1;
+    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
+    ring.bufLen = 1 << 20;
+    ASSERT_EQ(host.start(), 0);
+    std::vector<u8> film = test::makeClip(VIDEO_ENC_TYPE_H264).film;
+    const auto find = [&film](const char *box) {
+        return std::search(film.begin(), film.end(), box, box + 4);
+    };
+    std::ranges::copy("meta", find("soun")); // silent
+    *(find("stts") + 17) = 18;               // 13 s from picture to picture
+    const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+    write(ring, film);
+    ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt >= 2; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(channel.vidFrmCnt, 2U) << "which still waits";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+}
+
 TEST(HostFilm, SaysOnceWhyItIsNotShown)
 {
     TestHost host(108);
