@@ -63,10 +63,20 @@ bool waitWithFrame(DecodeReader &reader, u32 ms)
     return ms == 0 || (reader.obj.thread.turn(ms) && reader.obj.resets == reader.resets);
 }
 
+/**
+ * Whether a frame of an MP4 film lies before its beginning: a picture that the decoder needs by
+ * then, since it gives the first one only with later ones, or sound that is not to be heard.
+ */
+bool isBeforeFilm(const DecodeReader &reader, const DEM_BUF &frame)
+{
+    return demuxTypeOf(reader.obj) == DEM_MP4 && static_cast<i32>(frame.timeMs) < 0;
+}
+
 /** Waits until a frame is due, or `lead` milliseconds less. */
-bool pace(DecodeReader &reader, DEC_PACE &pace, u32 timeMs, u32 margin, u32 lead = 0)
+bool pace(DecodeReader &reader, DEC_PACE &pace, const DEM_BUF &frame, u32 margin, u32 lead = 0)
 {
     const bool isMp4 = demuxTypeOf(reader.obj) == DEM_MP4;
+    const u32 timeMs = isBeforeFilm(reader, frame) ? 0 : frame.timeMs;
     const u32 wait = Vdec_tskAVFpsCtrl(&pace, timeMs, reader.isFile() ? 0 : margin,
                                        isMp4 ? dsp::longestSlideMs : dsp::longestFilmIntervalMs);
     return waitWithFrame(reader, wait - std::min(wait, lead));
@@ -138,14 +148,14 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
     obj.audFrmCnt++;
     const bool waitsForPicture =
         reader.isFile() && obj.waitIFrame && obj.streamType != DEC_STREAM_SOUND_ONLY;
-    if (!obj.encrypt && waitsForPicture)
+    if (!obj.encrypt && (waitsForPicture || isBeforeFilm(reader, frame)))
         return true;
     // RTP can bring several frames of sound at once: pictures set the pace, and the speaker takes
     // the sound as it has room. Sorted sound comes early enough for the speaker.
     const bool hasPace = isSorted(reader) || !reader.videoPace.isRunning;
     const u32 lead = isSorted(reader) ? dsp::soundLeadMs : 0;
     if (hasPace && !frame.isTimeGuessed &&
-        !pace(reader, reader.audioPace, frame.timeMs, audioMarginMs, lead))
+        !pace(reader, reader.audioPace, frame, audioMarginMs, lead))
         return false;
     if (obj.encrypt) {
         encryptFrame(reader, frame);
@@ -217,7 +227,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
 {
     VDEC_DEMUX_OBJ &obj = reader.obj;
     obj.vidFrmCnt++;
-    if (!pace(reader, reader.videoPace, frame.timeMs, videoMarginMs))
+    if (!pace(reader, reader.videoPace, frame, videoMarginMs))
         return;
     if (obj.encrypt && frame.encType == PACK_STREAM_H264) {
         if (Cipher_drvIsAvaliable(obj.chan))
@@ -251,7 +261,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     // It takes a while until the decoder has begun, which sound could never make up for.
     if (isFirst && isSorted(reader)) {
         reader.videoPace = {};
-        pace(reader, reader.videoPace, frame.timeMs, 0);
+        pace(reader, reader.videoPace, frame, 0);
         reader.audioPace = reader.videoPace;
     }
 }

@@ -115,12 +115,13 @@ TEST(HostFilm, SlidesStandForTheirTime)
     };
     std::ranges::copy("meta", find("soun")); // silent
     *(find("stts") + 17) = 18;               // 13 s from picture to picture
+    *(find("elst") + 17) = 36;               // the film begins at the third
     const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
     ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
     write(ring, film);
-    ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt >= 2; }));
+    ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt >= 4; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
-    EXPECT_EQ(channel.vidFrmCnt, 2U) << "which still waits";
+    EXPECT_EQ(channel.vidFrmCnt, 4U) << "which still waits";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
