@@ -328,10 +328,8 @@ bool letWait(DecodeReader &reader, const DEM_BUF &frame)
 
 void takeFrame(DecodeReader &reader)
 {
-    u32 handle = reader.obj.demuxHandle;
     DEM_BUF frame = {};
-    frame.bufType = DEM_BUF_NONE;
-    if (const i32 status = DemuxControl(DEM_OutData, &handle, &frame)) {
+    if (const i32 status = Dem_OutData(&reader.obj.demuxHandle, &frame)) {
         LOG_WARN("chan :%u get out buf error. s32Ret: %d ", reader.obj.chan, status);
         return;
     }
@@ -365,7 +363,7 @@ u32 readRing(DecodeReader &reader)
     DEM_PROC_PRM in = {obj.demuxHandle, demuxTypeOf(obj), writeIdx,
                        DemPrintChnInfoCheckFlag(obj.chan, DEM_READER_DECODE)};
     DEM_PROC_OUT out = {};
-    const i32 status = DemuxControl(DEM_Process, &in, &out);
+    const i32 status = Dem_Process(&in, &out);
     if (status == 0 && DemSaveStreamCheckFlag(obj.chan))
         saveStream(obj, reader.readIdx, out.readIdx);
     const bool hasMoved = out.readIdx != reader.readIdx;

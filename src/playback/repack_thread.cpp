@@ -60,10 +60,8 @@ bool sendPacket(RepackReader &reader, std::span<u8> packet)
 void sendData(RepackReader &reader)
 {
     const VTRPKT_OBJ &obj = reader.obj;
-    u32 handle = obj.demuxHandle;
     DEM_BUF frame = {};
-    frame.bufType = DEM_BUF_NONE;
-    if (const i32 status = DemuxControl(DEM_OutData, &handle, &frame)) {
+    if (const i32 status = Dem_OutData(&obj.demuxHandle, &frame)) {
         LOG_ERROR("chan :%u STREAM_FRAME_TYPE_VIDEO frame error. s32Ret:0x%x", obj.chan, status);
         return;
     }
@@ -88,7 +86,7 @@ u32 readRing(RepackReader &reader)
     DEM_PROC_PRM in = {obj.demuxHandle, obj.outMode, writeIdx,
                        DemPrintChnInfoCheckFlag(obj.chan, DEM_READER_REPACK)};
     DEM_PROC_OUT out = {};
-    const i32 status = DemuxControl(DEM_Process, &in, &out);
+    const i32 status = Dem_Process(&in, &out);
     const bool hasMoved = out.readIdx != obj.readIdx % obj.bufLen;
     Vdec_tskGetReadIdx(obj.chan, out.readIdx, DEM_READER_REPACK);
 

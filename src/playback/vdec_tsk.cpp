@@ -110,7 +110,7 @@ bool bindRing(Reader &reader, SHARE_RING_INFO *ring)
     reader.ring = ring;
     reader.bufLen = ring->bufLen;
     DEM_BUF_PRM prm = {reader.demuxHandle, ring->pVirtAddr, ring->bufLen};
-    return DemuxControl(DEM_SetOrgBuf, &prm, nullptr) == 0;
+    return Dem_SetOrgBuf(&prm) == 0;
 }
 
 /** Lets a reader begin anew at a place in its ring. */
@@ -119,7 +119,7 @@ i32 resetReader(Reader &reader, u32 readIdx)
 {
     if (reader.tskId == 0)
         return 0;
-    if (DemuxControl(DEM_Reset, &reader.demuxHandle, nullptr) != 0) {
+    if (Dem_Reset(&reader.demuxHandle) != 0) {
         LOG_ERROR("DEM_RESET error.");
         return -1;
     }
@@ -154,19 +154,19 @@ i32 emptyRing(Command &command)
 i32 Vdec_tskDemuxInit(u32 ability, const SHARE_RING_INFO &ring, u32 chan, u32 who, u32 &handle)
 {
     DEM_CHN_PRM wanted = {who, chan, ability, DEM_OUT_AUDIO | DEM_OUT_VIDEO};
-    if (const i32 status = DemuxControl(DEM_GetChan, &wanted, &handle)) {
+    if (const i32 status = Dem_GetChan(&wanted, &handle)) {
         LOG_ERROR("get demux handle err ret %x demhdl %d", status, handle);
         return -1;
     }
     DEM_BUF_PRM prm = {handle, ring.pVirtAddr, ring.bufLen};
-    i32 status = DemuxControl(DEM_SetOrgBuf, &prm, nullptr);
+    i32 status = Dem_SetOrgBuf(&prm);
     if (status != 0)
         LOG_ERROR("demux set orgbuf error, ret %x", status);
-    else if ((status = DemuxControl(DEM_Create, &prm, nullptr)) != 0)
+    else if ((status = Dem_Create(&prm)) != 0)
         LOG_ERROR("create demux handle err ret %x", status);
     if (status == 0)
         return 0;
-    DemuxControl(DEM_Destory, &handle, nullptr);
+    Dem_Destory(&handle);
     return -1;
 }
 
@@ -189,7 +189,7 @@ i32 createReader(Reader &reader, u32 chan, SHARE_RING_INFO *ring, u32 who, SAL_T
     reader.thread.park();
     if (reader.thread.start(entry, &reader) == 0)
         return 0;
-    DemuxControl(DEM_Destory, &reader.demuxHandle, nullptr);
+    Dem_Destory(&reader.demuxHandle);
     return -1;
 }
 
@@ -417,7 +417,7 @@ i32 Vdec_tskModuleCreate(u32 chan, CIPHER_DEC_START_PRM *cipherPrm)
     if (hasDecoder(chan) && Vdec_tskCreate(chan) != 0) {
         LOG_ERROR("Vdec_tskCreate.vdecIdx(%u)", chan);
         demux.thread.stop();
-        DemuxControl(DEM_Destory, &demux.demuxHandle, nullptr);
+        Dem_Destory(&demux.demuxHandle);
         return -1;
     }
     demux.tskId = System_commonMakeTskID(SYSTEM_MOD_ID_VDEC, chan);

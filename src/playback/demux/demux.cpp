@@ -30,58 +30,6 @@ DEM_CHN *find(u32 handle)
 
 // --- Creation ------------------------------------------------------------------------------------
 
-i32 Dem_GetChan(const DEM_CHN_PRM *prm, u32 *handle)
-{
-    if (!prm || !handle) {
-        LOG_ERROR("Dem_GetChan NULL point inBuf %p outBuf %p", static_cast<const void *>(prm),
-                  static_cast<void *>(handle));
-        return DEM_ERR_NULL_PTR;
-    }
-    if (prm->demuxAbility == 0) {
-        LOG_ERROR("vdec chan demuxAbility set fault %d", prm->demuxAbility);
-        return -1;
-    }
-    for (u32 i = 0; i < MAX_RTPDEM_NUM; i++) {
-        DEM_CHN &chn = channels[i];
-        std::lock_guard guard(chn.lock);
-        if (chn.inUse)
-            continue;
-        chn.inUse = 1;
-        chn.chnNum = prm->chnNum;
-        chn.chnType = prm->chnType;
-        chn.demuxAbility = prm->demuxAbility;
-        chn.audioEnable = (prm->outputs & DEM_OUT_AUDIO) != 0;
-        chn.videoEnable = (prm->outputs & DEM_OUT_VIDEO) != 0;
-        chn.rtp.enable = prm->demuxAbility & DEM_RTP;
-        chn.ps.enable = prm->demuxAbility & DEM_PS;
-        chn.mp4.enable = prm->demuxAbility & DEM_MP4;
-        chn.psToRtp.enable = prm->demuxAbility & DEM_PS_TO_RTP;
-        chn.rtpToPs.enable = prm->demuxAbility & DEM_RTP_TO_PS;
-        *handle = i;
-        return 0;
-    }
-    return -1;
-}
-
-i32 Dem_SetOrgBuf(const DEM_BUF_PRM *prm)
-{
-    if (!prm) {
-        LOG_ERROR("NULL point Dem_SetOrgBuf inBuf %p", static_cast<const void *>(prm));
-        return DEM_ERR_NULL_PTR;
-    }
-    DEM_CHN *chn = find(prm->handle);
-    if (!chn) {
-        LOG_ERROR("Dem_SetOrgBuf demux err %d ", prm->handle);
-        return DEM_ERR_CHAN;
-    }
-    std::lock_guard guard(chn->lock);
-    chn->orgBufAddr = prm->addr;
-    chn->orgBufLen = prm->length;
-    if (chn->readIdx >= prm->length)
-        chn->readIdx = 0;
-    return 0;
-}
-
 void describeLibraries(DEM_CHN &chn)
 {
     RTPDEMUX_PARAM &rtp = chn.rtp.param;
@@ -254,37 +202,6 @@ void freeBuffer(DEM_CHN &chn)
     chn.allMem = chn.usedMem = 0;
 }
 
-i32 Dem_Create(DEM_BUF_PRM *prm)
-{
-    if (!prm) {
-        LOG_ERROR("pDemPrm %p not exsit!", static_cast<void *>(prm));
-        return DEM_ERR_NULL_PTR;
-    }
-    prm->addr = nullptr;
-    prm->length = 0;
-    DEM_CHN *chn = find(prm->handle);
-    if (!chn) {
-        LOG_ERROR("demHdl %d not exsit!", prm->handle);
-        return DEM_ERR_CHAN;
-    }
-    std::lock_guard guard(chn->lock);
-    describeLibraries(*chn);
-    if (const i32 status = Dem_CreateMem(*chn)) {
-        freeBuffer(*chn);
-        LOG_ERROR("Dem_GetMemSize is err!");
-        return status;
-    }
-    if (const i32 status = createLibraries(*chn)) {
-        freeBuffer(*chn);
-        LOG_ERROR("Dem_CreateInstance is err!");
-        return status;
-    }
-    resetFrames(*chn);
-    prm->addr = chn->buffer;
-    prm->length = chn->allMem;
-    return 0;
-}
-
 // --- Frames --------------------------------------------------------------------------------------
 
 struct Path {
@@ -333,42 +250,11 @@ void printChannel(u32 handle, const DEM_CHN &chn)
               chn.writeIdx, chn.readIdx, chn.isfrmOut, chn.frame.dataLen);
 }
 
-i32 Dem_Process(const DEM_PROC_PRM *prm, DEM_PROC_OUT *out)
-{
-    if (!prm || !out) {
-        LOG_ERROR("Dem_Process NULL point inBuf %p outBuf %p", static_cast<const void *>(prm),
-                  static_cast<void *>(out));
-        return DEM_ERR_NULL_PTR;
-    }
-    DEM_CHN *chn = find(prm->handle);
-    if (!chn) {
-        LOG_ERROR("Dem_GetChan muxHdl %d ", prm->handle);
-        return DEM_ERR_CHAN;
-    }
-    std::lock_guard guard(chn->lock);
-    chn->demType = prm->demType;
-    chn->writeIdx = prm->writeIdx;
-    chn->unreadLen = 0;
-    if (prm->writeIdx < chn->orgBufLen) // it is the host's word
-        chn->unreadLen =
-            prm->writeIdx - chn->readIdx + (prm->writeIdx < chn->readIdx ? chn->orgBufLen : 0);
-    const i32 status = readPath(*chn);
-    if (prm->isPrinted)
-        printChannel(prm->handle, *chn);
-    *out = {chn->readIdx, chn->isfrmOut, chn->bufType};
-    return status;
-}
-
-/** Gives the caller a frame's bytes, or the buffer in which they are. */
 void handData(DEM_BUF &buf, u8 *data, u32 capacity, u32 length)
 {
+    buf.addr = data;
+    buf.bufLen = capacity;
     buf.dataLen = length;
-    if (!buf.addr) {
-        buf.addr = data;
-        buf.bufLen = capacity;
-    } else if (buf.bufLen >= length) {
-        memcpy(buf.addr, data, length);
-    }
 }
 
 i32 handAudio(DEM_CHN &chn, DEM_BUF &buf)
@@ -465,6 +351,126 @@ i32 handFrame(DEM_CHN &chn, DEM_BUF &buf)
     return -1;
 }
 
+void release(DEM_CHN &chn)
+{
+    freeBuffer(chn);
+    resetFrames(chn);
+    chn.orgBufAddr = nullptr;
+    chn.orgBufLen = 0;
+    chn.inUse = 0;
+}
+
+} // namespace
+
+i32 Dem_GetChan(const DEM_CHN_PRM *prm, u32 *handle)
+{
+    if (!prm || !handle) {
+        LOG_ERROR("Dem_GetChan NULL point inBuf %p outBuf %p", static_cast<const void *>(prm),
+                  static_cast<void *>(handle));
+        return DEM_ERR_NULL_PTR;
+    }
+    if (prm->demuxAbility == 0) {
+        LOG_ERROR("vdec chan demuxAbility set fault %d", prm->demuxAbility);
+        return -1;
+    }
+    for (u32 i = 0; i < MAX_RTPDEM_NUM; i++) {
+        DEM_CHN &chn = channels[i];
+        std::lock_guard guard(chn.lock);
+        if (chn.inUse)
+            continue;
+        chn.inUse = 1;
+        chn.chnNum = prm->chnNum;
+        chn.chnType = prm->chnType;
+        chn.demuxAbility = prm->demuxAbility;
+        chn.audioEnable = (prm->outputs & DEM_OUT_AUDIO) != 0;
+        chn.videoEnable = (prm->outputs & DEM_OUT_VIDEO) != 0;
+        chn.rtp.enable = prm->demuxAbility & DEM_RTP;
+        chn.ps.enable = prm->demuxAbility & DEM_PS;
+        chn.mp4.enable = prm->demuxAbility & DEM_MP4;
+        chn.psToRtp.enable = prm->demuxAbility & DEM_PS_TO_RTP;
+        chn.rtpToPs.enable = prm->demuxAbility & DEM_RTP_TO_PS;
+        *handle = i;
+        return 0;
+    }
+    return -1;
+}
+
+i32 Dem_SetOrgBuf(const DEM_BUF_PRM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("NULL point Dem_SetOrgBuf inBuf %p", static_cast<const void *>(prm));
+        return DEM_ERR_NULL_PTR;
+    }
+    DEM_CHN *chn = find(prm->handle);
+    if (!chn) {
+        LOG_ERROR("Dem_SetOrgBuf demux err %d ", prm->handle);
+        return DEM_ERR_CHAN;
+    }
+    std::lock_guard guard(chn->lock);
+    chn->orgBufAddr = prm->addr;
+    chn->orgBufLen = prm->length;
+    if (chn->readIdx >= prm->length)
+        chn->readIdx = 0;
+    return 0;
+}
+
+i32 Dem_Create(DEM_BUF_PRM *prm)
+{
+    if (!prm) {
+        LOG_ERROR("pDemPrm %p not exsit!", static_cast<void *>(prm));
+        return DEM_ERR_NULL_PTR;
+    }
+    prm->addr = nullptr;
+    prm->length = 0;
+    DEM_CHN *chn = find(prm->handle);
+    if (!chn) {
+        LOG_ERROR("demHdl %d not exsit!", prm->handle);
+        return DEM_ERR_CHAN;
+    }
+    std::lock_guard guard(chn->lock);
+    describeLibraries(*chn);
+    if (const i32 status = Dem_CreateMem(*chn)) {
+        freeBuffer(*chn);
+        LOG_ERROR("Dem_GetMemSize is err!");
+        return status;
+    }
+    if (const i32 status = createLibraries(*chn)) {
+        freeBuffer(*chn);
+        LOG_ERROR("Dem_CreateInstance is err!");
+        return status;
+    }
+    resetFrames(*chn);
+    prm->addr = chn->buffer;
+    prm->length = chn->allMem;
+    return 0;
+}
+
+i32 Dem_Process(const DEM_PROC_PRM *prm, DEM_PROC_OUT *out)
+{
+    if (!prm || !out) {
+        LOG_ERROR("Dem_Process NULL point inBuf %p outBuf %p", static_cast<const void *>(prm),
+                  static_cast<void *>(out));
+        return DEM_ERR_NULL_PTR;
+    }
+    DEM_CHN *chn = find(prm->handle);
+    if (!chn) {
+        LOG_ERROR("Dem_GetChan muxHdl %d ", prm->handle);
+        return DEM_ERR_CHAN;
+    }
+    std::lock_guard guard(chn->lock);
+    chn->demType = prm->demType;
+    chn->writeIdx = prm->writeIdx;
+    chn->unreadLen = 0;
+    if (prm->writeIdx < chn->orgBufLen) // it is the host's word
+        chn->unreadLen =
+            prm->writeIdx - chn->readIdx + (prm->writeIdx < chn->readIdx ? chn->orgBufLen : 0);
+    const i32 status = readPath(*chn);
+    if (prm->isPrinted)
+        printChannel(prm->handle, *chn);
+    *out = {chn->readIdx, chn->isfrmOut, chn->bufType};
+    return status;
+}
+
 i32 Dem_OutData(const u32 *handle, DEM_BUF *buf)
 {
     if (!handle || !buf) {
@@ -506,15 +512,6 @@ i32 Dem_Reset(const u32 *handle)
     return chn->buffer ? createLibraries(*chn) : 0;
 }
 
-void release(DEM_CHN &chn)
-{
-    freeBuffer(chn);
-    resetFrames(chn);
-    chn.orgBufAddr = nullptr;
-    chn.orgBufLen = 0;
-    chn.inUse = 0;
-}
-
 i32 Dem_Destory(const u32 *handle)
 {
     if (!handle) {
@@ -530,8 +527,6 @@ i32 Dem_Destory(const u32 *handle)
     release(*chn);
     return 0;
 }
-
-} // namespace
 
 i32 dsp::Dem_GetErrCode(u32 demType, u32 status)
 {

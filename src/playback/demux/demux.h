@@ -1,13 +1,13 @@
-// The demultiplexing dispatcher: the one entry through which the readers of a decode ring turn its
-// bytes into frames, or into another container.
+// The demultiplexing dispatcher, through which the readers of a decode ring turn its bytes into
+// frames, or into another container.
 //
 //     DEM_CHN_PRM wanted = {DEM_READER_DECODE, chan, DEM_RTP | DEM_PS, DEM_OUT_VIDEO};
-//     DemuxControl(DEM_GetChan, &wanted, &buf.handle);
-//     DemuxControl(DEM_SetOrgBuf, &buf, nullptr); // the ring, which is read in place
-//     DemuxControl(DEM_Create, &buf, nullptr);
-//     while (DemuxControl(DEM_Process, &in, &out) == 0) // one frame at most
+//     Dem_GetChan(&wanted, &buf.handle);
+//     Dem_SetOrgBuf(&buf); // the ring, which is read in place
+//     Dem_Create(&buf);
+//     while (Dem_Process(&in, &out) == 0) // one frame at most
 //         if (out.newFrm)
-//             DemuxControl(DEM_OutData, &buf.handle, &frame); // valid until the next DEM_Process
+//             Dem_OutData(&buf.handle, &frame); // valid until the next Dem_Process
 //
 // Each call holds its channel's lock. None sends an event or waits for data.
 #pragma once
@@ -95,10 +95,7 @@ enum DEM_FRAME_TYPE : u32 {
     DEM_FRAME_MJPEG = 6,
 };
 
-/**
- * A frame, or the AAC frames of one packet, each with its ADTS header. The caller sets bufType,
- * addr and bufLen; without an address it gets the channel's.
- */
+/** A frame in the channel's memory, or the AAC frames of one packet, each with its ADTS header. */
 struct DEM_BUF {
     u32 bufType;   // DEM_BUF_TYPE
     u32 frameType; // DEM_FRAME_TYPE
@@ -124,5 +121,13 @@ struct DEM_BUF {
 static_assert(sizeof(DEM_BUF) == 80);
 
 extern "C" {
-i32 DemuxControl(u32 cmd, void *inBuf, void *outBuf);
+i32 Dem_GetChan(const DEM_CHN_PRM *prm, u32 *handle);
+i32 Dem_SetOrgBuf(const DEM_BUF_PRM *prm);
+i32 Dem_Create(DEM_BUF_PRM *prm);
+i32 Dem_Process(const DEM_PROC_PRM *prm, DEM_PROC_OUT *out);
+i32 Dem_OutData(const u32 *handle, DEM_BUF *buf);
+i32 Dem_Reset(const u32 *handle);
+i32 Dem_Destory(const u32 *handle);
+
+i32 DemuxControl(u32 cmd, void *inBuf, void *outBuf); // the same, for others
 }
