@@ -1,5 +1,5 @@
 // The decoder unit: JPEG pictures back to the caller, films and USB camera frames to the processing
-// device behind.
+// device behind. Films come in the order of decoding, and leave in that of showing.
 #pragma once
 
 #include "dsp/types.h"

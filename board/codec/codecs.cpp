@@ -5,6 +5,7 @@
 #include "board/codec/decoder.h"
 #include "board/codec/encoder.h"
 #include "board/codec/sound.h"
+#include "board/memory/clock.h"
 
 extern "C" {
 #include <libavutil/aes.h>
@@ -42,6 +43,7 @@ public:
 
     std::vector<board::FoundCode> findCodes(const board::Plane &luma) override
     {
+        std::lock_guard guard(board::exitLock);
         return board::findCodes(luma);
     }
     board::CodeSquares drawCode(const std::string &text) override { return board::drawCode(text); }

@@ -5,6 +5,7 @@
 #include <array>
 #include <iterator>
 #include <mutex>
+#include <span>
 
 #include "board/device/calls.h"
 #include "board/device/scene_file.h"
@@ -144,11 +145,14 @@ i32 Display::show(const SOC_VIDEO_FRAME &frame)
     return 0;
 }
 
-/** The first picture of every second is saved. */
+/** The first picture of every second is saved, but not the black one before a display goes off. */
 bool Display::isSaveDue()
 {
     const u64 second = state_.timeUs / 1'000'000;
     if (sceneFile().panelFolder.empty() || second == savedSecond_)
+        return false;
+    const std::span luma(shown_.pixels.data(), size_t(shown_.width) * shown_.height);
+    if (std::ranges::all_of(luma, [](u8 pixel) { return pixel == 0; }))
         return false;
     savedSecond_ = second;
     return true;

@@ -84,10 +84,14 @@ void wakeWaits()
     waits.changed.notify_all();
 }
 
+std::mutex exitLock;
+
 void endWaits()
 {
-    isEnding = true;
+    const bool isFirst = !isEnding.exchange(true);
     wakeWaits();
+    if (isFirst)
+        exitLock.lock();
 }
 
 void advanceClock(u32 milliseconds)

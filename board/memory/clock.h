@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 
 #include "dsp/types.h"
 
@@ -23,5 +24,8 @@ void wakeWaits();
 
 /** From now on no condition holds any more: the process ends (hd_videoproc_uninit). */
 void endWaits();
+
+/** Held while a library works whose objects `exit` destroys, and for good once the process ends. */
+extern std::mutex exitLock;
 
 } // namespace board

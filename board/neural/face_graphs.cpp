@@ -3,8 +3,11 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
+#include <unordered_map>
 
 #include "board/capture/face_tile.h"
+#include "board/memory/clock.h"
 #include "board/neural/face_model.h"
 #include "soc/face_graphs.h"
 
@@ -96,6 +99,30 @@ Seen lookAtPicture(const SOC_FACE_REQUEST &request)
     return seen;
 }
 
+// --- Following -----------------------------------------------------------------------------------
+
+struct Track {
+    u32 id;
+    u64 seenUs;
+};
+
+/** The number by which a face is followed: another one when it comes back after a second. */
+u32 trackOf(u16 identity, u64 lookedUs)
+{
+    constexpr u64 mostAwayUs = 1'000'000;
+    static std::mutex lock;
+    static auto &tracks = *new std::unordered_map<u16, Track>; // threads outlive main
+    static u32 next = 0x10000;                                 // above all identities
+
+    std::lock_guard guard(lock);
+    auto [found, isNew] = tracks.try_emplace(identity, Track{identity, 0});
+    Track &track = found->second;
+    if (!isNew && lookedUs > track.seenUs + mostAwayUs)
+        track.id = next++;
+    track.seenUs = nowUs(); // looking takes its time on a busy machine
+    return track.id;
+}
+
 // --- Results -------------------------------------------------------------------------------------
 
 void setPoints(const NORM_RECT &rect, SAL_VideoPoint (&points)[5])
@@ -117,12 +144,12 @@ void addDetection(const Pictures &pictures, Output &output)
     }
 }
 
-void addTracking(const Pictures &pictures, Output &output)
+void addTracking(const Pictures &pictures, u64 lookedUs, Output &output)
 {
     auto &tracking = output.add<SOC_FACE_TRACKING>(SOC_DATA_TRACKING);
     for (u32 p = 0; p < std::size(pictures); p++) {
         for (u32 k = 0; k < pictures[p].faces.size(); k++) {
-            tracking.faces[p][k].trackId = pictures[p].faces[k].identity;
+            tracking.faces[p][k].trackId = trackOf(pictures[p].faces[k].identity, lookedUs);
             tracking.faces[p][k].score = sure;
         }
     }
@@ -256,6 +283,7 @@ const SOC_FACE_REQUEST &requestOf(const QRN_INPUT_PACKAGE &package)
 
 void findLiveFaces(Graph &graph, QRN_INPUT_PACKAGE &package, const Report &report)
 {
+    const u64 lookedUs = nowUs();
     const SOC_FACE_REQUEST &request = requestOf(package);
     const Plane luma = lumaOf(request.images[visibleImage]);
     Pictures pictures;
@@ -270,7 +298,7 @@ void findLiveFaces(Graph &graph, QRN_INPUT_PACKAGE &package, const Report &repor
 
     Output early(package);
     addDetection(pictures, early);
-    addTracking(pictures, early);
+    addTracking(pictures, lookedUs, early);
     report(SOC_NODE_DETECTION, early);
 
     Output late(package);

@@ -125,13 +125,13 @@ enum AUDIO_PIECE_RESULT : u32 {
 /**
  * A sound to play: with fileID 0 a whole clip of at most 1 MiB, else a piece of a file, at most
  * 512 KiB. A higher audioPlayType, or with equal ones an equal or higher priority, interrupts what
- * plays.
+ * plays. Any other sound is refused with -1, and what plays goes on.
  */
 struct AUDIO_PLAY_PRM {
     const void *audioBuf;
     u32 audioDataLen;
     u32 channelNum; // 1 or 2, of a file's samples
-    u32 sampleRate; // clips: 8000, 16000 or 48000
+    u32 sampleRate; // clips: 8000, 16000 or 48000. MP3 tells its own
     u32 reserved16;
     u32 playTime;      // clips: repeated for so many milliseconds; 0: played once
     u32 audioPlayType; // above 0
@@ -153,7 +153,13 @@ static_assert(offsetof(AUDIO_PLAY_PRM, isFinalData) == 128);
 
 enum AUDIO_PLAY_SOURCE : u32 { AUDIO_PLAY_SOURCE_RING = 1, AUDIO_PLAY_SOURCE_BROADCAST = 3 };
 
-/** Payload of STREAM_ELEMENT_AUDIO_PLAY_END. */
+/**
+ * Payload of STREAM_ELEMENT_AUDIO_PLAY_END. It tells of each ring that has ended, or has given way
+ * to another one or to a text, and of each broadcast file that has ended. None comes for what the
+ * host stops, nor for a broadcast file that another one cuts off. The alarm tone and the device's
+ * own prompts are rings, too, with fileID 0, and so is the tone of a self-test, with 99. A file
+ * that is sent again before its end plays twice, with one event.
+ */
 struct AUDIO_PLAY_END_INFO {
     u32 fileID;
     u32 playEnd; // 1 played to its end, 0 interrupted
@@ -279,7 +285,10 @@ enum AUDIO_TTS_MODE : u32 {
     AUDIO_TTS_PLAY,
 };
 
-/** A text to speak. It ranks as AUDIO_PLAY_PRM does. */
+/**
+ * A text to speak. It ranks as AUDIO_PLAY_PRM does. No event tells the end of one that is played:
+ * who needs it lets the text come as wave files, and plays these.
+ */
 struct AUDIO_TTS_PRM {
     u32 mode; // AUDIO_TTS_MODE
     const char *text;
@@ -419,7 +428,10 @@ static_assert(sizeof(DVPR_EVENT_INFO) == 160);
 // --- Functions -----------------------------------------------------------------------------------
 
 extern "C" {
-/** Plays the alarm tone: 0, also while it still plays. For one caller at a time. */
+/**
+ * Plays the alarm tone: 0, also while it still plays; -1 also while a ring or a text of a higher
+ * rank sounds. Its audioPlayType is 0xA3, its priority 5. For one caller at a time.
+ */
 i32 Audio_drvAlarmTipsPlay();
 
 /** Pauses (0) or resumes (1) the ring of a channel. */

@@ -38,6 +38,9 @@ enum VDEC_DEC_MODE : u32 {
  * - Program streams have the device's own descriptors in their map, as the device records them.
  * - AAC over RTP counts as 8,000 Hz, mono, unless descriptors of the sender tell otherwise.
  * A log line tells what is missing.
+ *
+ * With B pictures the decoder gives each picture only with a later one: slides do without them
+ * (ffmpeg: -bf 0).
  */
 struct VDEC_DEC_PRM {
     u32 uiDecMode; // VDEC_DEC_MODE

@@ -154,15 +154,13 @@ enum AUDIO_CUR_SOURCE : u32 {
 
 /**
  * The ring (a clip or a list of pieces) and the speech of a channel. Whoever starts one decides by
- * their ranks and takes over within one hold of the lock. When a ring has, there follow without the
- * lock dsp::interruptSpeech, if ttsActive was 1, and dsp::tellPlayEnd for the ring that was cut
- * off.
+ * their ranks and takes over within one hold of the lock. Without it follows dsp::tellCutOff.
  */
 struct AUDIO_RING {
     std::mutex lock;
     AUDIO_RANK rank;     // of the ring, also of a paused one
     u32 fileID;          // named by its end event
-    u32 interruptFileID; // the file that it has cut off: the rest of its pieces is refused
+    u32 interruptFileID; // a file that was cut off: until the speaker is free, its rest is refused
     u32 enType;          // of a clip, as the next three
     u32 dataLen;
     u32 frmNum;

@@ -48,7 +48,7 @@ i32 Audio_drvCbTipsPlay(u32 tipsType)
         char path[128];
         snprintf(path, sizeof(path), "/home/zor/dsp/AI/audio/tips/%s", kinds[tipsType].file);
         i32 length = dsp::readClip(path, tips.stTipsWav, sizeof(tips.stTipsWav));
-        if (length < 0) {
+        if (length <= i32(dsp::CLIP_HEADER)) {
             LOG_ERROR("OPEN FILE ERR!");
             return -1;
         }
@@ -60,12 +60,8 @@ i32 Audio_drvCbTipsPlay(u32 tipsType)
     prm.sampleRate = 8000;
     prm.audioPlayType = 0xA2;
     prm.priority = 5;
-    i32 result = Audio_drvSetPlayParam(0, &prm);
-    if (result != 0) {
-        LOG_ERROR("Audio_ttsParamSet err %d", result);
-        tips.length = 0;
-    }
-    return result;
+    Audio_drvSetPlayParam(0, &prm); // refused while something more important sounds: not now
+    return 0;
 }
 
 bool isDue(u32 tipsType)
@@ -158,10 +154,8 @@ i32 Audio_drvAlarmTipsPlay()
     prm.sampleRate = 8000;
     prm.audioPlayType = 0xA3;
     prm.priority = 5;
-    if (Audio_drvSetPlayParam(0, &prm) != 0) {
-        LOG_ERROR("Audio_drvSetPlayParam failed!");
+    if (Audio_drvSetPlayParam(0, &prm) != 0) // which tells why
         return -1;
-    }
     startTime = now;
     interval = length / bytesPerMs + pause;
     return 0;

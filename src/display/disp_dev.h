@@ -23,6 +23,7 @@
 //
 // Pictures: what a turn takes from a source is the turn's until it gives it back, once, on every
 // path. It may do so as soon as Disp_halSendFrame returns: by then the picture is copied or shown.
+// Only a decoder's last one stays with its channel, since a film that pauses sends no other.
 // A channel's own frames are kept for good and belong to whoever holds chnMutexHdl; those of the
 // thermal view to whoever holds mMrgMutexHdl; the merged pictures to whoever holds layerMutexHdl.
 //
@@ -59,7 +60,9 @@ struct DISP_IN_MODULE {
     u32 alg;     // 1: with boxes around the faces
     u32 started; // 0: the channel's thread leaves it alone
     u32 createFlags; // DUP_OPS_FLAG
+    u64 since;       // pictures from before this time are not shown; microseconds
     VDEC_CHAN_HANDLE *pVdecHandle;
+    SAL_FRAME_BUF decodedFrame; // the decoder's last picture, on loan as long as it is shown
 };
 
 /**
@@ -118,7 +121,6 @@ struct DISP_CHN {
     std::mutex chnMutexHdl;
     DISP_IN_MODULE stInModule;
     DISP_CAMERA camera;
-    u64 since; // pictures of the source from before this time are not shown; microseconds
     DISP_CROP_WINDOW crop;
     u32 rotateSet; // 1: it has been turned once and for all
     u32 dispPtz;   // not 0: follows the face

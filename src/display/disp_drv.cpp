@@ -8,6 +8,7 @@
 #include "display/disp_source.h"
 #include "display/output/disp_draw_drv.h"
 #include "display/output/disp_hal.h"
+#include "display/sources/disp_dec_drv.h"
 #include "display/sources/disp_nosignal_drv.h"
 #include "platform/align.h"
 #include "platform/log.h"
@@ -160,13 +161,31 @@ void erase(DISP_DEV &dev, const DISP_CHN &chn)
 
 i32 stopChannel(DISP_DEV &dev, DISP_CHN &chn)
 {
-    if (!chn.enable)
-        return 0;
     if (dsp::rest(dev, chn) != 0)
         return -1;
     std::lock_guard guard(dev.szLayer.layerMutexHdl);
     chn.leftTopX = chn.leftTopY = chn.chnW = chn.chnH = chn.layer = 0;
     return 0;
+}
+
+/** A film's pictures from before now don't come again when the host opens the window again. */
+void forgetFilm(DISP_CHN &chn)
+{
+    std::lock_guard turn(chn.chnMutexHdl);
+    if (!chn.stInModule.pVdecHandle)
+        return;
+    chn.stInModule.since = hd_gettime_us();
+    Disp_drvForgetVdec(&chn);
+}
+
+/** The output path stands while no channel runs. */
+i32 stopIdleOutput(DISP_DEV &dev)
+{
+    std::lock_guard guard(dev.szLayer.layerMutexHdl);
+    if (std::ranges::any_of(dev.szLayer.chn, isRunning) || Disp_halDisableChn(dev.voDev) == 0)
+        return 0;
+    LOG_ERROR("Disp_halDisableChn error !");
+    return -1;
 }
 
 /** Shows the channel in its new window, and its source, if it has one. */
@@ -232,7 +251,6 @@ i32 dsp::rest(DISP_DEV &dev, DISP_CHN &chn)
         std::lock_guard turn(chn.chnMutexHdl);
         if (chn.stInModule.enable)
             result = detachSource(chn);
-        chn.since = hd_gettime_us();
         if (hideFaces(chn) != 0)
             LOG_ERROR("Disp_halStopFaceCorner error");
         std::lock_guard guard(dev.szLayer.layerMutexHdl);
@@ -302,8 +320,7 @@ i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
             LOG_ERROR("Disp_drvCheckChnPrm error !!");
             return -1;
         }
-        const DISP_STOP_PRM stop = {1, {entry.uiChan}};
-        if (chn->enable && Disp_drvStop(voDev, &stop) != 0) {
+        if (chn->enable && (stopChannel(*dev, *chn) != 0 || stopIdleOutput(*dev) != 0)) {
             LOG_ERROR("Disp_drvStop error!");
             return -1;
         }
@@ -318,6 +335,7 @@ i32 Disp_drvStart(u32 voDev, DISP_START_PRM *prm)
             continue;
         LOG_WARN("Disp start stop chn %d!!!", chn.uiChan);
         dsp::rest(*dev, chn);
+        forgetFilm(chn);
     }
     LOG_WARN("disp start alloc ok,szLayer.chnCnt=%d!!!",
              std::ranges::count_if(dev->szLayer.chn, isRunning));
@@ -342,15 +360,14 @@ i32 Disp_drvStop(u32 voDev, const DISP_STOP_PRM *prm)
             LOG_ERROR("voDev %d voChn %d is not use !", voDev, uiChan);
             return -1;
         }
+        if (!chn->enable)
+            continue;
         if (stopChannel(*dev, *chn) != 0)
             return -1;
+        forgetFilm(*chn);
     }
-
-    std::lock_guard guard(dev->szLayer.layerMutexHdl);
-    if (std::ranges::none_of(dev->szLayer.chn, isRunning) && Disp_halDisableChn(voDev) != 0) {
-        LOG_ERROR("Disp_halDisableChn error !");
+    if (stopIdleOutput(*dev) != 0)
         return -1;
-    }
     LOG_WARN("disp clear ok!!!");
     return 0;
 }

@@ -128,7 +128,7 @@ i32 dsp::attachSource(DISP_CHN &chn)
         return -1;
     }
     if (kind && kind->rest) // what is ready there is old
-        chn.since = hd_gettime_us();
+        chn.stInModule.since = hd_gettime_us();
     chn.stInModule.started = 1;
     return 0;
 }
@@ -207,6 +207,7 @@ i32 Disp_drvStopCheckInModuleVdec(DISP_CHN *chn)
         LOG_ERROR("Disp_halDisableChn error !");
         return -1;
     }
+    Disp_drvForgetVdec(chn);
     return dsp::detachSource(*chn);
 }
 

@@ -73,7 +73,7 @@ i32 readIndex(u32 handle, MUX_OUT_INFO &index)
     for (u32 tries = 0; tries < 2 && result == MUX_ERR_NO_MEM; tries++) {
         giveBack(index);
         index = {handle, static_cast<u8 *>(SAL_memAlloc(size, "mp4VidPack")), size, 0};
-        result = MuxControl(MUX_OutInfo, &index, nullptr); // without a buffer the film is given up
+        result = dsp::endFilm(index); // without a buffer the film is given up
         size = index.outLen + indexReserve;
     }
     return result;
@@ -195,7 +195,7 @@ i32 dsp::appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in)
     }
     in.uiChan = packer.handle;
     in.uiOutLen = 0;
-    if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
+    if (i32 result = dsp::packFrame(in)) {
         if (result != MUX_ERR_NEED_DATA)
             LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
         packer.diskSpace = packer.length ? indexSpace : 0;

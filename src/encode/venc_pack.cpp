@@ -67,11 +67,7 @@ i32 createPackers(u32 dev, u32 sub, const VENC_PACK_FLAGS &flags, VENC_PACKERS &
         LOG_INFO("Mux created, Mp4Handle:%d", packers.mp4Handle);
     }
 
-    u32 kind = MUX_KIND_VIDEO;
-    if (i32 result = MuxControl(MUX_StreamSize, &kind, &packers.outBufSize)) {
-        LOG_ERROR("MuxControl idx %d err %#x", MUX_StreamSize, result);
-        return -1;
-    }
+    packers.outBufSize = dsp::packedPictureSize;
     packers.outBuf = static_cast<u8 *>(SAL_memAlloc(packers.outBufSize, "VencMuxOutBuf"));
     if (!packers.outBuf) {
         LOG_ERROR("packOutputBuf malloc err ");
@@ -156,7 +152,7 @@ void savePacked(const VENC_CHN &chn, const char *suffix, const MUX_IN_DATA_BUFF 
 i32 packPs(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
 {
     in.uiChan = chn.packers.psHandle;
-    if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
+    if (i32 result = dsp::packFrame(in)) {
         LOG_ERROR("MuxControl idx %d err %#x", MUX_Process, result);
         return -1;
     }
@@ -197,7 +193,7 @@ i32 packRtp(VENC_CHN &chn, MUX_IN_DATA_BUFF &in)
     if (chn.DevChan == 0)
         encrypt(chn, in);
     in.uiChan = chn.packers.rtpHandle;
-    if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
+    if (i32 result = dsp::packFrame(in)) {
         LOG_ERROR("MuxControl idx %d err %x", MUX_Process, result);
         return -1;
     }
@@ -352,7 +348,7 @@ i32 Venc_drvTransRtpPack(MUX_IN_DATA_BUFF *in, const VENC_PACKERS *source)
     in->uiOutBufSize = source->outBufSize;
     in->uiChan = source->rtpHandle;
     in->uiOutLen = 0;
-    if (i32 result = MuxControl(MUX_Process, in, nullptr)) {
+    if (i32 result = dsp::packFrame(*in)) {
         LOG_ERROR("MuxControl idx %d err %x", MUX_Process, result);
         return -1;
     }

@@ -19,7 +19,7 @@ struct VENC_PACKERS {
     u32 psFlag; // 1: the stream is packed so
     u32 rtpFlag;
     u32 mp4Flag;
-    u32 psHandle; // channels of MuxControl
+    u32 psHandle; // packers
     u32 rtpHandle;
     u32 mp4Handle;
     u32 outBufSize;

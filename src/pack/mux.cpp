@@ -8,6 +8,7 @@
 #include <span>
 
 #include "pack/mux_channel.h"
+#include "pack/payload_types.h"
 #include "pack/video_codec.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -21,8 +22,6 @@ namespace {
 constexpr u32 muxChannelCount = 40; // all streams, sounds, recordings and encryptions at once
 constexpr u32 spareMemory = 1024;
 constexpr u32 defaultPacketSize = 1400;
-constexpr u32 videoOutputSize = 0x180000;
-constexpr u32 audioOutputSize = 1536;
 constexpr u32 sourceId = 0x55667788;
 
 MUX_CHAN channels[muxChannelCount];
@@ -52,7 +51,7 @@ void describeRtp(RTPPACK_STREAM_INFO &stream, u32 packetSize)
     std::fill(std::begin(stream.uiVideoSsrc), std::end(stream.uiVideoSsrc), sourceId);
     std::fill(std::begin(stream.uiAudioSsrc), std::end(stream.uiAudioSsrc), sourceId);
     stream.uiInfoSsrc = sourceId;
-    stream.uiVideoPt = 96;
+    stream.uiVideoPt = filmPayload;
     stream.bInfo = 1;
     stream.bPadding = 1;
     stream.stVideo.uiYear = 2008;
@@ -129,6 +128,14 @@ constexpr PackerKind packerKinds[] = {
      MUX_Mp4_Pack},
 };
 
+MUX_CHAN *findChannel(u32 chan)
+{
+    if (chan < muxChannelCount)
+        return &channels[chan];
+    LOG_ERROR("MUX  chan %d", chan);
+    return nullptr;
+}
+
 void releaseChannel(MUX_CHAN &chan)
 {
     if (chan.type == MUX_MP4 && chan.handle)
@@ -171,8 +178,12 @@ u32 createPacker(MUX_CHAN &chan)
     return status;
 }
 
-i32 createChannel(MUX_CHAN &chan, MUX_PRM &prm)
+i32 createChannel(MUX_PRM &prm)
 {
+    MUX_CHAN *found = findChannel(prm.chan);
+    if (!found)
+        return MUX_ERR_CHAN;
+    MUX_CHAN &chan = *found;
     if (prm.bufLen == 0) {
         LOG_ERROR("MUX buf len %d", prm.bufLen);
         return MUX_ERR_BUF_LEN;
@@ -213,7 +224,7 @@ i32 getStreamSize(u32 kind, u32 &size)
         LOG_ERROR("stream type err!");
         return MUX_ERR_TYPE;
     }
-    size = kind == MUX_KIND_VIDEO ? videoOutputSize : audioOutputSize;
+    size = kind == MUX_KIND_VIDEO ? packedPictureSize : packedSoundSize;
     return 0;
 }
 
@@ -226,59 +237,6 @@ void printInfo(const MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
               "packLen |\n");
     LOG_TABLE("|%9d|%8d|%9d|%10d|%11d|%14d|%14d|%9d|\n\n", chan.type, chan.allMem, chan.usedMem,
               in.uiTimeStamp, in.uiFrameType, in.uiVideoCnt, in.uiAudioCnt, in.uiOutLen);
-}
-
-i32 processFrame(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
-{
-    if (!chan.isCreated) {
-        LOG_ERROR("MUX_Process chan %d is not created", in.uiChan);
-        return MUX_ERR_NULL_PTR;
-    }
-    if (chan.lastVideoPts == 0 && chan.lastAudioPts == 0)
-        chan.lastVideoPts = chan.lastAudioPts = in.u64Pts;
-    const PackerKind &kind = packerKinds[chan.type];
-    if (in.uiNaluLen[0] == 0) {
-        LOG_INFO("%s%d", kind.emptyText, in.uiNaluLen[0]);
-        return MUX_ERR_NEED_DATA;
-    }
-    if (in.bVideo && in.uiFps == 0)
-        LOG_WARN("WARN : pstInDataBuff->uiFps %d !!!", in.uiFps);
-
-    const i32 result = kind.pack(chan, in);
-    if (result == 0 && in.bPrintInfo)
-        printInfo(chan, in);
-    return result;
-}
-
-/** Ends an MP4 file: its index goes into the caller's buffer, and the next file begins. */
-i32 getIndex(MUX_CHAN &chan, MUX_OUT_INFO &info)
-{
-    if (chan.type != MUX_MP4) {
-        LOG_ERROR("%s out nothing \r", chan.type == MUX_RTP ? "rtp" : "ps");
-        return MUX_ERR_TYPE;
-    }
-    MP4MUX_INDEX_PARAM index = {};
-    index.buf = info.pBuf;
-    index.size = info.bufSize;
-    const u32 status = MP4MUX_BuildIndex(chan.handle, &index);
-    info.outLen = index.len;
-    if (status == MP4MUX_ERR_SPACE)
-        return MUX_ERR_NO_MEM;
-    if (status != MP4MUX_OK)
-        LOG_ERROR("MP4MUX_BuildIndex failed, ret=%x", status);
-
-    if (u32 destroyed = MP4MUX_Detroy(chan.handle); destroyed != MP4MUX_OK)
-        LOG_ERROR("MP4MUX_Detroy failed, ret=%x", destroyed);
-    createPacker(chan);
-    chan.isMp4Started = false;
-    chan.videoCount = 0;
-    chan.audioCount = 0;
-    chan.mp4Delay = 0;
-    if (info.outLen == 0) {
-        LOG_ERROR("Mp4 build index len err\r");
-        return -1;
-    }
-    return 0;
 }
 
 } // namespace
@@ -310,22 +268,26 @@ void MuxUnits::addFrame(const MUX_IN_DATA_BUFF &in)
     while (++i < MUX_NALU_MAX && count < last && in.uiNaluLen[i]);
 }
 
-const AudioCodecNumbers &audioCodecNumbers(u32 codec)
+u32 audioStreamType(u32 codec)
 {
-    static constexpr AudioCodecNumbers rows[] = {
-        {AUDIO_ENC_TYPE_G711U, 0, PACK_STREAM_G711U}, // and all others
-        {AUDIO_ENC_TYPE_G711A, 8, PACK_STREAM_G711A}, {AUDIO_ENC_TYPE_G722, 98, PACK_STREAM_G722},
-        {AUDIO_ENC_TYPE_G726, 102, PACK_STREAM_G726}, {AUDIO_ENC_TYPE_AAC, 104, PACK_STREAM_AAC},
+    static constexpr struct {
+        u32 codec;
+        PackStreamType streamType;
+    } rows[] = {
+        {AUDIO_ENC_TYPE_G711A, PACK_STREAM_G711A},
+        {AUDIO_ENC_TYPE_G722, PACK_STREAM_G722},
+        {AUDIO_ENC_TYPE_G726, PACK_STREAM_G726},
+        {AUDIO_ENC_TYPE_AAC, PACK_STREAM_AAC},
     };
-    const AudioCodecNumbers *row =
-        std::find_if(std::begin(rows), std::end(rows),
-                     [&](const AudioCodecNumbers &each) { return each.codec == codec; });
-    return row == std::end(rows) ? rows[0] : *row;
+    for (const auto &row : rows)
+        if (row.codec == codec)
+            return row.streamType;
+    return PACK_STREAM_G711U;
 }
 
 bool isFilmSound(u32 codec)
 {
-    return isMp4Sound(audioCodecNumbers(codec).streamType);
+    return isMp4Sound(audioStreamType(codec));
 }
 
 u32 videoStreamType(u32 type, u32 current)
@@ -353,12 +315,12 @@ PACK_TIME packTime()
 i32 openPacker(u32 type, u32 *chan)
 {
     MUX_PRM prm = {};
-    if (i32 result = MuxControl(MUX_GetChan, &type, &prm)) {
+    if (i32 result = getChannel(type, prm)) {
         LOG_ERROR("MuxControl idx %d err %x", MUX_GetChan, result);
         return -1;
     }
     prm.bInsertAud = 1;
-    if (i32 result = MuxControl(MUX_Create, &prm, nullptr)) {
+    if (i32 result = createChannel(prm)) {
         LOG_ERROR("MuxControl idx %d err %x", MUX_Create, result);
         return -1;
     }
@@ -368,9 +330,68 @@ i32 openPacker(u32 type, u32 *chan)
 
 void closePacker(u32 chan)
 {
-    MUX_PRM prm = {};
-    prm.chan = chan;
-    MuxControl(MUX_Destory, &prm, nullptr);
+    if (MUX_CHAN *found = findChannel(chan))
+        releaseChannel(*found);
+}
+
+i32 packFrame(MUX_IN_DATA_BUFF &in)
+{
+    MUX_CHAN *found = findChannel(in.uiChan);
+    if (!found)
+        return MUX_ERR_CHAN;
+    MUX_CHAN &chan = *found;
+    if (!chan.isCreated) {
+        LOG_ERROR("MUX_Process chan %d is not created", in.uiChan);
+        return MUX_ERR_NULL_PTR;
+    }
+    if (chan.lastVideoPts == 0 && chan.lastAudioPts == 0)
+        chan.lastVideoPts = chan.lastAudioPts = in.u64Pts;
+    const PackerKind &kind = packerKinds[chan.type];
+    if (in.uiNaluLen[0] == 0) {
+        LOG_INFO("%s%d", kind.emptyText, in.uiNaluLen[0]);
+        return MUX_ERR_NEED_DATA;
+    }
+    if (in.bVideo && in.uiFps == 0)
+        LOG_WARN("WARN : pstInDataBuff->uiFps %d !!!", in.uiFps);
+
+    const i32 result = kind.pack(chan, in);
+    if (result == 0 && in.bPrintInfo)
+        printInfo(chan, in);
+    return result;
+}
+
+i32 endFilm(MUX_OUT_INFO &info)
+{
+    MUX_CHAN *found = findChannel(info.chan);
+    if (!found)
+        return MUX_ERR_CHAN;
+    MUX_CHAN &chan = *found;
+    if (chan.type != MUX_MP4) {
+        LOG_ERROR("%s out nothing \r", chan.type == MUX_RTP ? "rtp" : "ps");
+        return MUX_ERR_TYPE;
+    }
+    MP4MUX_INDEX_PARAM index = {};
+    index.buf = info.pBuf;
+    index.size = info.bufSize;
+    const u32 status = MP4MUX_BuildIndex(chan.handle, &index);
+    info.outLen = index.len;
+    if (status == MP4MUX_ERR_SPACE)
+        return MUX_ERR_NO_MEM;
+    if (status != MP4MUX_OK)
+        LOG_ERROR("MP4MUX_BuildIndex failed, ret=%x", status);
+
+    if (u32 destroyed = MP4MUX_Detroy(chan.handle); destroyed != MP4MUX_OK)
+        LOG_ERROR("MP4MUX_Detroy failed, ret=%x", destroyed);
+    createPacker(chan);
+    chan.isMp4Started = false;
+    chan.videoCount = 0;
+    chan.audioCount = 0;
+    chan.mp4Delay = 0;
+    if (info.outLen == 0) {
+        LOG_ERROR("Mp4 build index len err\r");
+        return -1;
+    }
+    return 0;
 }
 
 void reportFrame(const MUX_CHAN &chan, MUX_IN_DATA_BUFF &in, const u8 *end, u32 timeStamp)
@@ -398,27 +419,24 @@ i32 MuxControl(u32 cmd, void *inBuf, void *outBuf)
         LOG_ERROR("%s inBuf %p ", names[cmd], inBuf);
         return MUX_ERR_NULL_PTR;
     }
-    const u32 first = *static_cast<u32 *>(inBuf); // type, stream kind or channel
-    if (cmd == MUX_GetChan)
-        return dsp::getChannel(first, *static_cast<MUX_PRM *>(outBuf));
-    if (cmd == MUX_StreamSize)
-        return dsp::getStreamSize(first, *static_cast<u32 *>(outBuf));
-
-    if (first >= dsp::muxChannelCount) {
-        LOG_ERROR("MUX  chan %d", first);
-        return MUX_ERR_CHAN;
-    }
-    MUX_CHAN &chan = dsp::channels[first];
     switch (cmd) {
+    case MUX_GetChan:
+        return dsp::getChannel(*static_cast<u32 *>(inBuf), *static_cast<MUX_PRM *>(outBuf));
     case MUX_Create:
-        return dsp::createChannel(chan, *static_cast<MUX_PRM *>(inBuf));
+        return dsp::createChannel(*static_cast<MUX_PRM *>(inBuf));
+    case MUX_StreamSize:
+        return dsp::getStreamSize(*static_cast<u32 *>(inBuf), *static_cast<u32 *>(outBuf));
     case MUX_Process:
-        return dsp::processFrame(chan, *static_cast<MUX_IN_DATA_BUFF *>(inBuf));
+        return dsp::packFrame(*static_cast<MUX_IN_DATA_BUFF *>(inBuf));
     case MUX_OutInfo:
-        return dsp::getIndex(chan, *static_cast<MUX_OUT_INFO *>(inBuf));
-    default: // MUX_Destory
-        dsp::releaseChannel(chan);
+        return dsp::endFilm(*static_cast<MUX_OUT_INFO *>(inBuf));
+    default: { // MUX_Destory
+        MUX_CHAN *chan = dsp::findChannel(static_cast<MUX_PRM *>(inBuf)->chan);
+        if (!chan)
+            return MUX_ERR_CHAN;
+        dsp::releaseChannel(*chan);
         return 0;
+    }
     }
 }
 

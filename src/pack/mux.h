@@ -1,5 +1,5 @@
-// The packing dispatcher: the one entry through which encoder, audio, encryption and analysis
-// packets turn frames into RTP, program-stream or MP4 bytes.
+// The packing dispatcher, through which encoder, audio, encryption and analysis packets turn frames
+// into RTP, program-stream or MP4 bytes.
 #pragma once
 
 #include <cstddef>
@@ -96,16 +96,26 @@ static_assert(sizeof(MUX_IN_DATA_BUFF) == 160);
 static_assert(offsetof(MUX_IN_DATA_BUFF, u64Pts) == 112);
 
 extern "C" {
-i32 MuxControl(u32 cmd, void *inBuf, void *outBuf);
+i32 MuxControl(u32 cmd, void *inBuf, void *outBuf); // what stands below, for others
 i32 MUX_GetSysTime(DATE_TIME *time);
 i32 MUX_GetErrCode(u32 type, u32 status);
 }
 
 namespace dsp {
 
+/** Room for the packets of any frame. */
+constexpr u32 packedPictureSize = 0x180000;
+constexpr u32 packedSoundSize = 1536;
+
 /** A packer channel with memory of its own and the usual settings. */
 i32 openPacker(u32 type, u32 *chan);
 void closePacker(u32 chan);
+
+/** Packs a frame on the channel `uiChan`. 0 or a MuxError. */
+i32 packFrame(MUX_IN_DATA_BUFF &in);
+
+/** Ends the channel's film with its index, and begins the next one. 0 or a MuxError. */
+i32 endFilm(MUX_OUT_INFO &info);
 
 /** Whether MP4 packers take sound of this AUDIO_ENC_TYPE. */
 bool isFilmSound(u32 codec);

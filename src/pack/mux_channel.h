@@ -35,7 +35,7 @@ struct MUX_CHAN {
 };
 
 extern "C" {
-// Each packs one frame; the result is MuxControl's.
+// Each packs one frame; the result is packFrame's.
 i32 MUX_Rtp_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
 i32 MUX_Ps_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
 i32 MUX_Mp4_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in);
@@ -64,14 +64,8 @@ struct MuxUnits {
     const MuxUnit *end() const { return items.data() + count; }
 };
 
-/** A codec as RTP on the one hand, program stream and MP4 on the other number it. */
-struct AudioCodecNumbers {
-    u32 codec; // AUDIO_ENC_TYPE
-    u32 payloadType;
-    u32 streamType;
-};
-
-const AudioCodecNumbers &audioCodecNumbers(u32 codec);
+/** The PackStreamType of an AUDIO_ENC_TYPE; µ-law for those that are not packed. */
+u32 audioStreamType(u32 codec);
 
 /** The program-stream number of a video codec; an unknown one is logged and keeps `current`. */
 u32 videoStreamType(u32 type, u32 current);

@@ -27,7 +27,7 @@ MP4MUX_STREAM_INFO describe(const MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in, Pa
         stream.width = in.uiWidth;
         stream.height = in.uiHeight;
     } else if (type == PACK_FRAME_AUDIO) {
-        stream.audioCodec = audioCodecNumbers(in.uiAudioType).streamType;
+        stream.audioCodec = audioStreamType(in.uiAudioType);
         stream.sampleRate = packedSampleRate(in.uiSampleRate, defaultSampleRate);
     }
     return stream;

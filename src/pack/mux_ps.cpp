@@ -34,7 +34,7 @@ void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 void restartAudio(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
 {
     PSMUX_STREAM_INFO &stream = chan.ps.stStream;
-    const u32 streamType = audioCodecNumbers(in.uiAudioType).streamType;
+    const u32 streamType = audioStreamType(in.uiAudioType);
     const u32 rate = packedSampleRate(in.uiSampleRate, stream.stAudio.uiSampleRate);
     if (stream.uiAudioStreamType == streamType && stream.stAudio.uiSampleRate == rate)
         return;

@@ -4,6 +4,7 @@
 
 #include "pack/byte_writer.h"
 #include "pack/mux_channel.h"
+#include "pack/payload_types.h"
 #include "platform/log.h"
 
 LOG_SOURCE("DSP", "mux");
@@ -32,13 +33,15 @@ void restartVideo(MUX_CHAN &chan, const MUX_IN_DATA_BUFF &in)
     chan.videoCount = 0;
 }
 
-void restartAudio(MUX_CHAN &chan, const AudioCodecNumbers &codec)
+void restartAudio(MUX_CHAN &chan, u32 codec)
 {
     RTPPACK_STREAM_INFO &stream = chan.rtp.stStream;
-    if (stream.uiAudioPt == codec.payloadType && stream.uiAudioStreamType == codec.streamType)
+    const u32 streamType = audioStreamType(codec);
+    const u32 payloadType = findPayloadType(&PayloadType::streamType, streamType)->number;
+    if (stream.uiAudioPt == payloadType && stream.uiAudioStreamType == streamType)
         return;
-    stream.uiAudioPt = codec.payloadType;
-    stream.uiAudioStreamType = codec.streamType;
+    stream.uiAudioPt = payloadType;
+    stream.uiAudioStreamType = streamType;
     chan.audioCount = 0;
     if (u32 status = RTPPACK_ResetStreamInfo(chan.handle, &stream); status != PACK_OK)
         LOG_ERROR("Rtp Pack Reset Stream Info Failed, ERROR : %#x !!!", status);
@@ -80,8 +83,8 @@ i32 packAudio(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
         LOG_ERROR("audio frame %d is over out buffer %d", length, in.uiOutBufSize);
         return MUX_ERR_NO_MEM;
     }
-    restartAudio(chan, audioCodecNumbers(in.uiAudioType));
-    chan.rtpAudioClock += static_cast<u32>(8 * (in.u64Pts - chan.lastAudioPts));
+    restartAudio(chan, in.uiAudioType);
+    chan.rtpAudioClock += static_cast<u32>(rtpSpeechClock / 1000 * (in.u64Pts - chan.lastAudioPts));
     chan.lastAudioPts = in.u64Pts;
     u8 *payload = in.pOutBuf + writeAudioHeader(chan, in);
     memcpy(payload, in.pNaluAddr[0], length);
@@ -103,8 +106,9 @@ i32 MUX_Rtp_Pack(MUX_CHAN &chan, MUX_IN_DATA_BUFF &in)
     if (in.bVideo)
         dsp::restartVideo(chan, in);
     if (in.bKeyFrame && in.uiAudioType) // the information before it tells of the sound, too
-        dsp::restartAudio(chan, dsp::audioCodecNumbers(in.uiAudioType));
-    chan.rtpVideoClock += static_cast<u32>(90 * (in.u64Pts - chan.lastVideoPts));
+        dsp::restartAudio(chan, in.uiAudioType);
+    chan.rtpVideoClock +=
+        static_cast<u32>(dsp::rtpVideoClock / 1000 * (in.u64Pts - chan.lastVideoPts));
     chan.lastVideoPts = in.u64Pts;
 
     RTPPACK_PROC_PARAM call = {};

@@ -8,6 +8,7 @@
 
 #include "pack/adts.h"
 #include "pack/byte_writer.h"
+#include "pack/payload_types.h"
 #include "pack/rtp_payload.h"
 #include "platform/align.h"
 
@@ -35,7 +36,6 @@ void writeRtpEncryptExtension(u8 *out, const u8 encrypt[5])
 namespace {
 
 constexpr u32 memSize = 436;
-constexpr u32 infoPayloadType = 112;
 constexpr u32 privateHeaderSize = 12;
 constexpr u32 largestPacket = 5120; // taken for a size out of range
 constexpr u32 largestInfoPacket = 64;
@@ -175,7 +175,7 @@ void RtpPacker::endPacket(RTPPACK_PROC_PARAM &call, u8 *packet, u32 length) cons
 
 void RtpPacker::writeInfoHeader(u8 *packet, const RTPPACK_PROC_PARAM &call)
 {
-    writeRtpHeader(packet, {.payloadType = infoPayloadType,
+    writeRtpHeader(packet, {.payloadType = privatePayload,
                             .sequence = infoSource_.sequence++,
                             .timeStamp = call.uiTimeStamp,
                             .ssrc = infoSource_.ssrc,

@@ -17,7 +17,7 @@ struct VCA_VENC_PICTURE {
     u64 timeStamp;  // milliseconds
     bool hasRtp;
     bool hasPs;
-    u32 rtpHandle; // channels of MuxControl
+    u32 rtpHandle; // packers
     u32 psHandle;
     u8 *outBuf; // for packed bytes
     u32 outBufSize;

@@ -1,5 +1,5 @@
 // The decode reader: cuts the host's stream into frames, and sends them at the stream's own speed
-// to the speaker, the decoder or the encryption channel.
+// to the speaker, the decoder or the encryption channel. Those of films wait until they are sorted.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -14,6 +14,7 @@
 #include "playback/demux/demux.h"
 #include "playback/ring_readers.h"
 #include "playback/vdec_drv.h"
+#include "playback/waiting_frames.h"
 #include "system/capabilities.h"
 #include "system/shared_ring.h"
 
@@ -23,7 +24,8 @@ namespace {
 
 constexpr u32 videoMarginMs = 3; // by which a live stream may catch up with each frame
 constexpr u32 audioMarginMs = 10;
-constexpr u32 soundPiece = 800;      // what the speaker's buffer takes at once
+constexpr u32 soundPiece = 800; // of G.711: what the speaker's buffer takes at once
+constexpr u32 soundPieceMs = 100;
 constexpr u32 soundRetries = 2;      // of live streams
 constexpr u32 filmSoundRetries = 50; // a film does not run away
 constexpr u32 lostSoundLogged = 500; // bytes
@@ -34,6 +36,9 @@ struct DecodeReader {
     DEC_PACE videoPace = {};
     DEC_PACE audioPace = {};
     u32 soundType = AUDIO_ENC_TYPE_G711U; // beside enciphered pictures
+    dsp::WaitingFrames waiting = {};      // of a film
+    u32 film = 0;                         // that is being played
+    u32 readIdx = 0;                      // where the demultiplexer reads
     u32 resets = 0;
     u32 emptyReads = 0;
 
@@ -46,15 +51,25 @@ u32 demuxTypeOf(const VDEC_DEMUX_OBJ &obj)
     return obj.uiDecMode == VDEC_DEC_MODE_FILE ? files[obj.muxType] : u32{DEM_RTP};
 }
 
+/** Sound and pictures of a film have one clock; with RTP each has its own. */
+bool isSorted(const DecodeReader &reader)
+{
+    return demuxTypeOf(reader.obj) != DEM_RTP;
+}
+
 /** Waits within a frame; false when the frame's stream is no more. */
 bool waitWithFrame(DecodeReader &reader, u32 ms)
 {
     return ms == 0 || (reader.obj.thread.turn(ms) && reader.obj.resets == reader.resets);
 }
 
-bool pace(DecodeReader &reader, DEC_PACE &pace, u32 timeMs, u32 margin)
+/** Waits until a frame is due, or `lead` milliseconds less. */
+bool pace(DecodeReader &reader, DEC_PACE &pace, u32 timeMs, u32 margin, u32 lead = 0)
 {
-    return waitWithFrame(reader, Vdec_tskAVFpsCtrl(&pace, timeMs, reader.isFile() ? 0 : margin));
+    const bool isMp4 = demuxTypeOf(reader.obj) == DEM_MP4;
+    const u32 wait = Vdec_tskAVFpsCtrl(&pace, timeMs, reader.isFile() ? 0 : margin,
+                                       isMp4 ? dsp::longestSlideMs : dsp::longestFilmIntervalMs);
+    return waitWithFrame(reader, wait - std::min(wait, lead));
 }
 
 // --- Encryption ----------------------------------------------------------------------------------
@@ -125,10 +140,12 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
         reader.isFile() && obj.waitIFrame && obj.streamType != DEC_STREAM_SOUND_ONLY;
     if (!obj.encrypt && waitsForPicture)
         return true;
-    // Films can have a second of sound between two pictures, and senders send several frames of it
-    // at once. Pictures set the pace, and the speaker takes the sound as it has room.
-    const bool setsPace = !reader.videoPace.isRunning && !frame.isTimeGuessed;
-    if (setsPace && !pace(reader, reader.audioPace, frame.timeMs, audioMarginMs))
+    // RTP can bring several frames of sound at once: pictures set the pace, and the speaker takes
+    // the sound as it has room. Sorted sound comes early enough for the speaker.
+    const bool hasPace = isSorted(reader) || !reader.videoPace.isRunning;
+    const u32 lead = isSorted(reader) ? dsp::soundLeadMs : 0;
+    if (hasPace && !frame.isTimeGuessed &&
+        !pace(reader, reader.audioPace, frame.timeMs, audioMarginMs, lead))
         return false;
     if (obj.encrypt) {
         encryptFrame(reader, frame);
@@ -142,37 +159,36 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
 
     // Sound that is played at a wrong rate would hold up a film for good.
     const bool canWait = reader.isFile() && !frame.isTimeGuessed;
-    const u32 tries = canWait ? filmSoundRetries : soundRetries;
-    // Only G.711 can be cut anywhere: films have it in chunks.
-    const u32 soundType = dsp::findSoundType(frame.encType);
-    const bool isG711 = soundType == AUDIO_ENC_TYPE_G711U || soundType == AUDIO_ENC_TYPE_G711A;
-    const u32 largest = isG711 ? soundPiece : frame.dataLen;
-    for (u32 at = 0; at < frame.dataLen; at += largest) {
-        AUDIO_TB_DATA record = {obj.chan, frame.encType, frame.addr + at,
-                                std::min(largest, frame.dataLen - at)};
-        if (!playSound(reader, record, tries))
-            return false;
-    }
-    return true;
+    AUDIO_TB_DATA record = {obj.chan, frame.encType, frame.addr, frame.dataLen};
+    return playSound(reader, record, canWait ? filmSoundRetries : soundRetries);
 }
 
-/** A packet can have several frames of AAC, each of which tells its size and rate. */
-void takeSounds(DecodeReader &reader, const DEM_BUF &packet)
+/**
+ * Calls `take` for each piece of a packet, until it answers false. AAC has frames, which tell their
+ * size and rate. G.711 can be cut anywhere, and films have long chunks of it.
+ */
+template <typename Take>
+void cutSound(const DEM_BUF &packet, Take take)
 {
+    const u32 type = dsp::findSoundType(packet.encType);
+    const bool isG711 = type == AUDIO_ENC_TYPE_G711U || type == AUDIO_ENC_TYPE_G711A;
     std::span<u8> rest(packet.addr, packet.dataLen);
     bool isTaken = true;
     for (u32 i = 0; isTaken && !rest.empty(); i++) {
-        const u32 rate = dsp::adtsSampleRate(rest);
-        DEM_BUF frame = packet;
-        frame.addr = rest.data();
-        frame.dataLen = static_cast<u32>(rest.size());
-        if (dsp::findSoundType(packet.encType) == AUDIO_ENC_TYPE_AAC && rate != 0) {
+        DEM_BUF piece = packet;
+        piece.addr = rest.data();
+        piece.dataLen = static_cast<u32>(rest.size());
+        const u32 rate = type == AUDIO_ENC_TYPE_AAC ? dsp::adtsSampleRate(rest) : 0;
+        if (rate != 0) {
             const u32 size = dsp::adtsFrameSize(rest.first<dsp::adtsHeaderSize>());
-            frame.dataLen = std::clamp(size, dsp::adtsHeaderSize, frame.dataLen);
-            frame.timeMs += i * dsp::aacFrameSamples * 1000 / rate;
+            piece.dataLen = std::clamp(size, dsp::adtsHeaderSize, piece.dataLen);
+            piece.timeMs += i * dsp::aacFrameSamples * 1000 / rate;
+        } else if (isG711) {
+            piece.dataLen = std::min(soundPiece, piece.dataLen);
+            piece.timeMs += i * soundPieceMs;
         }
-        isTaken = takeSound(reader, frame);
-        rest = rest.subspan(frame.dataLen);
+        isTaken = take(piece);
+        rest = rest.subspan(piece.dataLen);
     }
 }
 
@@ -211,11 +227,10 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     u32 type = 0;
     if (!findDecoderType(frame.encType, type))
         return;
-    if (obj.waitIFrame) {
-        if (frame.frameType != DEM_FRAME_KEY && frame.frameType != DEM_FRAME_MJPEG)
-            return;
-        obj.waitIFrame = 0;
-    }
+    const bool isFirst = obj.waitIFrame;
+    if (isFirst && frame.frameType != DEM_FRAME_KEY && frame.frameType != DEM_FRAME_MJPEG)
+        return;
+    obj.waitIFrame = 0;
     const bool hasDecoder = dsp::decodesVideo() && obj.chan < VDEC_DRV_MAX_CHN;
     if (!frame.hdrReady || !hasDecoder || !obj.started)
         return;
@@ -233,17 +248,22 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
         obj.waitIFrame = 1;
         LOG_ERROR("Vdec_drvProc frame error");
     }
+    // It takes a while until the decoder has begun, which sound could never make up for.
+    if (isFirst && isSorted(reader)) {
+        reader.videoPace = {};
+        pace(reader, reader.videoPace, frame.timeMs, 0);
+        reader.audioPace = reader.videoPace;
+    }
 }
 
 // --- The ring ------------------------------------------------------------------------------------
 
-void saveStream(const VDEC_DEMUX_OBJ &obj, u32 end)
+void saveStream(const VDEC_DEMUX_OBJ &obj, u32 start, u32 end)
 {
     char path[64];
     snprintf(path, sizeof(path), "%sRTP_PS_chn%d.rtp", dsp::dataFolder, obj.chan);
     LOG_INFO("saving %s...... ", path);
     const u8 *data = obj.ring->pVirtAddr;
-    const u32 start = std::min(obj.ring->rIdx, obj.bufLen); // the host can change it
     const bool isWrapped = end < start;
     const u32 first = (isWrapped ? obj.bufLen : end) - start;
     if (SAL_WriteFile(path, data + start, first) != 0 ||
@@ -261,6 +281,41 @@ void reportEmptyRead(DecodeReader &reader, u32 writeIdx, u32 readIdx)
         LOG_WARN("demux need more data, cur data len is %d", 0);
 }
 
+/** To the host, frames that wait have not been read: so its ring is empty when a film is over. */
+void showReadIdx(const DecodeReader &reader)
+{
+    const dsp::WaitingFrames &waiting = reader.waiting;
+    Vdec_tskGetReadIdx(reader.obj.chan, waiting.isEmpty() ? reader.readIdx : waiting.readIdx(),
+                       DEM_READER_DECODE);
+}
+
+/** Takes the frame out, then plays it: an event within can bring a stop. False when one has come.
+ */
+bool playFirst(DecodeReader &reader)
+{
+    const dsp::WaitingFrame first = reader.waiting.takeFirst();
+    showReadIdx(reader);
+    if (first.film > reader.film) { // it begins with a key frame
+        reader.film = first.film;
+        reader.obj.waitIFrame = 1;
+    }
+    if (first.frame.bufType == DEM_BUF_VIDEO)
+        takePicture(reader, first.frame);
+    else
+        takeSound(reader, first.frame);
+    return reader.obj.resets == reader.resets;
+}
+
+/** False when a stop has come while there was no room. */
+bool letWait(DecodeReader &reader, const DEM_BUF &frame)
+{
+    while (!reader.waiting.hasRoom(frame.dataLen))
+        if (!playFirst(reader))
+            return false;
+    reader.waiting.add(frame, reader.readIdx);
+    return true;
+}
+
 void takeFrame(DecodeReader &reader)
 {
     u32 handle = reader.obj.demuxHandle;
@@ -272,10 +327,15 @@ void takeFrame(DecodeReader &reader)
     }
     switch (frame.bufType) {
     case DEM_BUF_AUDIO:
-        takeSounds(reader, frame);
+        cutSound(frame, [&](const DEM_BUF &piece) {
+            return isSorted(reader) ? letWait(reader, piece) : takeSound(reader, piece);
+        });
         break;
     case DEM_BUF_VIDEO:
-        takePicture(reader, frame);
+        if (isSorted(reader))
+            letWait(reader, frame);
+        else
+            takePicture(reader, frame);
         break;
     case DEM_BUF_PRIVATE:
         LOG_DEBUG("--------------------private frmType, do noting--------------");
@@ -285,14 +345,10 @@ void takeFrame(DecodeReader &reader)
     }
 }
 
-/** One step through the ring; answers the pause after it. */
+/** Reads up to the next frame. Answers the pause after it: 0 when there may be more. */
 u32 readRing(DecodeReader &reader)
 {
-    VDEC_DEMUX_OBJ &obj = reader.obj;
-    if (reader.resets != obj.resets) { // another stream
-        reader.resets = obj.resets;
-        reader.videoPace = reader.audioPace = {};
-    }
+    const VDEC_DEMUX_OBJ &obj = reader.obj;
     const u32 writeIdx = dsp::observe(obj.ring->wIdx);
     if (Vdec_drvOpenDecLog(obj.chan))
         LOG_WARN("writeIdx:%u readIdx:%u ", writeIdx, obj.ring->rIdx);
@@ -301,9 +357,16 @@ u32 readRing(DecodeReader &reader)
     DEM_PROC_OUT out = {};
     const i32 status = DemuxControl(DEM_Process, &in, &out);
     if (status == 0 && DemSaveStreamCheckFlag(obj.chan))
-        saveStream(obj, out.readIdx);
-    const bool hasMoved = out.readIdx != obj.readIdx % obj.bufLen;
-    Vdec_tskGetReadIdx(obj.chan, out.readIdx, DEM_READER_DECODE);
+        saveStream(obj, reader.readIdx, out.readIdx);
+    const bool hasMoved = out.readIdx != reader.readIdx;
+    const bool hasFrame = status == 0 && out.newFrm;
+    if (hasFrame && isSorted(reader)) {
+        takeFrame(reader); // the host goes on seeing its place
+        reader.readIdx = out.readIdx;
+        return 0;
+    }
+    reader.readIdx = out.readIdx;
+    showReadIdx(reader);
 
     if (status == DEM_ERR_NEED_DATA) {
         reportEmptyRead(reader, writeIdx, out.readIdx);
@@ -313,11 +376,31 @@ u32 readRing(DecodeReader &reader)
         LOG_INFO("unknow streamtype!!!");
     else if (status != 0)
         LOG_ERROR("chan :%u  proc data error. s32Ret:0x%x", obj.chan, status);
-    else if (out.newFrm) {
+    else if (hasFrame) {
         takeFrame(reader);
         return 0;
     }
     return hasMoved ? 0 : dsp::readPauseMs;
+}
+
+/** Reads a frame, or plays the first one that waits. Answers the pause after it. */
+u32 takeStep(DecodeReader &reader)
+{
+    const VDEC_DEMUX_OBJ &obj = reader.obj;
+    if (reader.resets != obj.resets) { // another stream
+        reader.resets = obj.resets;
+        reader.videoPace = reader.audioPace = {};
+        reader.waiting = {};
+        reader.film = 0;
+        reader.readIdx = obj.readIdx % obj.bufLen;
+    }
+    if (!reader.waiting.isFirstDue()) {
+        const u32 pause = readRing(reader);
+        if (pause == 0 || reader.waiting.isEmpty())
+            return pause;
+    }
+    playFirst(reader);
+    return 0;
 }
 
 } // namespace
@@ -328,6 +411,6 @@ void *Vdec_tskDemuxThread(void *object)
     DecodeReader reader = {*static_cast<VDEC_DEMUX_OBJ *>(object)};
     u32 pause = 0;
     while (reader.obj.thread.turn(pause))
-        pause = readRing(reader);
+        pause = takeStep(reader);
     return nullptr;
 }

@@ -11,9 +11,6 @@ LOG_SOURCE("DSP_VDEC", "vdec_tsk");
 
 namespace {
 
-// More is a jump of the stream's clock.
-constexpr i32 longestIntervalMs = 1000;
-constexpr i32 longestFilmIntervalMs = 10000;
 constexpr u64 longestDelayMs = 500; // that is made up for
 
 struct Reader {
@@ -88,14 +85,14 @@ bool dsp::holdsUpPictures(u32 chan)
            lead > static_cast<i32>(decode.bufLen / 2);
 }
 
-u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin)
+u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin, i32 longestMs)
 {
     const u64 now = monotonicMs();
     const i32 interval =
         static_cast<i32>(timeMs - pace->timeMs); // negative where frames are sorted
-    const i32 longest = margin == 0 ? longestFilmIntervalMs : longestIntervalMs;
+    const i32 longest = margin == 0 ? longestMs : dsp::longestIntervalMs;
     u64 due = pace->dueMs + interval - std::min<i32>(margin, std::max(interval, 0));
-    const bool isContinued = pace->isRunning && interval >= -longestIntervalMs &&
+    const bool isContinued = pace->isRunning && interval >= -dsp::longestIntervalMs &&
                              interval <= longest && now <= due + longestDelayMs;
     if (!isContinued)
         due = now;

@@ -10,6 +10,16 @@ struct DEC_PACE {
     u64 dueMs;  // when that one was due, by the monotonic clock
 };
 
+namespace dsp {
+
+// From frame to frame of a stream; more is a jump of its clock, forward or, as at the start of the
+// next film, back.
+constexpr i32 longestIntervalMs = 1000;
+constexpr i32 longestFilmIntervalMs = 10'000; // the next recording can have begun minutes later
+constexpr i32 longestSlideMs = 600'000;       // of MP4, where it begins at 0
+
+} // namespace dsp
+
 extern "C" {
 void *Vdec_tskDemuxThread(void *object);   // VDEC_DEMUX_OBJ
 void *VtrPkt_tskDemuxThread(void *object); // VTRPKT_OBJ
@@ -22,9 +32,10 @@ u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who);
 
 /**
  * How long to wait with a frame. Of a live stream `margin` milliseconds of each interval are left
- * out; a film has none, and can have pictures that stand for seconds.
+ * out; a film has none, and can have pictures that stand for up to `longestMs`.
  */
-u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin);
+u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin,
+                      i32 longestMs = dsp::longestFilmIntervalMs);
 }
 
 namespace dsp {

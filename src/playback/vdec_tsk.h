@@ -47,7 +47,7 @@ struct VDEC_DEMUX_OBJ {
     u32 muxType;                   // 0 RTP, 1 program stream, 2 MP4
     std::atomic<u32> waitIFrame;   // 1: everything up to the next key frame is dropped
     std::atomic<u32> streamType;   // DEC_STREAM_TYPE
-    u32 readIdx;                   // under readIdxLock; below 2 * bufLen
+    u32 readIdx;                   // as below; films are read ahead of it
     u32 resets;                    // a frame of an earlier one is dropped
     std::atomic<u32> encrypt;      // 1: frames go to the encryption channel of this number
     std::atomic<u32> chnInfoPrint; // debug

@@ -338,12 +338,30 @@ TEST(Mp3, FilesSoundAlikeInWhateverSteps)
         EXPECT_EQ(playFile(*decoder, quiet, 4096).size(), quiet.size() / 24 * 1152);
 }
 
+TEST(Mp3, FilesMayBeginAndEndWithATag)
+{
+    const Bytes tag(4096), sound = test::mp3Tone(500, mp3Rate, 9);
+    Context decoder = Context::decoder();
+    auto decode = [&](std::span<const u8> piece, bool isLast) {
+        decoder.lastData = isLast;
+        decoder.outLen = 0;
+        return decoder.process<u8>(AUDIO_ENC_TYPE_MP3, piece);
+    };
+    EXPECT_EQ(decode(tag, false), 1);
+    EXPECT_EQ(decoder.outLen, 0U);
+    EXPECT_EQ(decode(sound, false), 0);
+    decode(tag, false); // with frames that were kept back
+    EXPECT_EQ(decode(tag, true), 1);
+
+    EXPECT_EQ(Audio_HalMP3DecDeInit(&decoder), 0);
+    EXPECT_EQ(decode(tag, false), 1);
+    EXPECT_EQ(decode(tag, true), -1) << "no sound at all";
+}
+
 TEST(Mp3, GetsOverBrokenInput)
 {
     const Bytes file = test::mp3Tone(500, mp3Rate, 60);
     Context decoder = Context::decoder();
-    EXPECT_EQ(decoder.process<u8>(AUDIO_ENC_TYPE_MP3, Bytes(4096)), -1);
-    EXPECT_EQ(decoder.outLen, 0U);
 
     // A decoder that is stuck in something does not see the end of it.
     board::failNext("ZOR_MPAUDDEC_Decode", 10, 5);

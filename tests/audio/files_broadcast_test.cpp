@@ -119,13 +119,8 @@ TEST(RealtimeBroadcast, IsHeardWhileItIsOn)
     EXPECT_EQ(ring.rIdx, 0U);
     EXPECT_TRUE(nextSamples().empty());
 
-    // Other codecs are read and dropped.
-    ring.wIdx = 0;
     live.enAudFileType = AUDIO_ENC_TYPE_AAC;
-    turn(1);
-    send();
-    EXPECT_TRUE(waitUntil([&] { return ring.rIdx == ring.wIdx; }));
-    EXPECT_TRUE(nextSamples().empty());
+    EXPECT_EQ(Audio_drvStartBroadcast(0, &live), -1);
     live.broadcastType = 5;
     EXPECT_EQ(Audio_drvStartBroadcast(0, &live), -1);
     EXPECT_EQ(Audio_drvStopBroadcast(0, &live), -1);

@@ -65,6 +65,24 @@ Clip longClip(i16 value)
     return Clip::wave(16000, Samples(160000, value));
 }
 
+/** A text that is spoken, with the rank of `longClip().ranked(2, 5)`. */
+AUDIO_TTS_PRM speech()
+{
+    static const std::string text(25, 'a');
+    return {.mode = AUDIO_TTS_PLAY,
+            .text = text.data(),
+            .textLen = u32(text.size()),
+            .playType = 2,
+            .sampleRate = 16000,
+            .priority = 5,
+            .voice = "kelv",
+            .encoding = "UTF8",
+            .speed = 50,
+            .volume = 100,
+            .pitch = 50,
+            .rdn = 0};
+}
+
 /** Waits until the speaker plays the clip with this value. */
 void waitForSound(i16 value)
 {
@@ -126,6 +144,26 @@ TEST(Ring, IsPlayedToTheLastSample)
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
 }
 
+TEST(Ring, BeginsBehindTheDescriptionOfAnMp3File)
+{
+    PlayBoard host;
+    ASSERT_TRUE(dsp::createRing(0));
+    const Bytes sound = test::mp3Tone(500, 24000, 60);
+    Bytes file(10 + 300000);
+    std::ranges::copy(std::to_array<u8>({'I', 'D', '3', 3, 0, 0, 0, 0x12, 0x27, 0x60}),
+                      file.begin());
+    const Clip noSound(AUDIO_ENC_TYPE_MP3, 0, file);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &noSound), -1);
+    file.insert(file.end(), sound.begin(), sound.end());
+    const Clip clip(AUDIO_ENC_TYPE_MP3, 0, file);
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &clip), 0);
+    void *data;
+    u32 len, sampleRate, turns = 1;
+    while (Audio_drvGetRingData(0, &data, &len, &sampleRate) != 0 && turns < 10)
+        turns++;
+    EXPECT_LE(turns, 3U) << "a few bytes for each would be seconds";
+}
+
 TEST(Ring, GivesWayToRanksThatAreNotLower)
 {
     PlayBoard host;
@@ -135,7 +173,7 @@ TEST(Ring, GivesWayToRanksThatAreNotLower)
          equal = longClip(1200).ranked(5, 5), higher = longClip(1600).ranked(6, 0);
     ASSERT_EQ(Audio_drvSetPlayParam(0, &first), 0);
     waitForSound(400);
-    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), 0);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), -1);
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
     for (const Clip *clip : {&equal, &higher}) {
         EXPECT_EQ(Audio_drvSetPlayParam(0, clip), 0);
@@ -163,32 +201,74 @@ TEST(Ring, CutsOffTheSpeechThatItHasInterruptedAlone)
     TestHost host(108);
     ASSERT_EQ(host.start(), 0);
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[0].ring;
-    const std::string text = "aaaaaaaaaaaaaaaaaaaaaaaaa";
-    const AUDIO_TTS_PRM speech = {.mode = AUDIO_TTS_PLAY,
-                                  .text = text.data(),
-                                  .textLen = u32(text.size()),
-                                  .playType = 2,
-                                  .sampleRate = 16000,
-                                  .priority = 5,
-                                  .voice = "kelv",
-                                  .encoding = "UTF8",
-                                  .speed = 50,
-                                  .volume = 100,
-                                  .pitch = 50,
-                                  .rdn = 0};
     for (bool isNewer : {false, true}) {
-        ASSERT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, speech), 0);
+        ASSERT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, speech()), 0);
         std::unique_lock guard(ring.lock);
         const dsp::CutOffSound cutOff = dsp::takeSpeaker(0, {2, 5}, 1, false);
         guard.unlock();
         if (isNewer) {
-            EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, speech), 0);
+            EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, speech()), 0);
         }
         dsp::tellCutOff(0, cutOff);
         AUDIO_TTS_INFO *info;
         ASSERT_EQ(Audio_ttsGetPrcoParam(&info), 0);
         EXPECT_EQ(info->playOver, !isNewer);
     }
+}
+
+TEST(Ring, IsToldWhenATextCutsItOff)
+{
+    TestHost host(108, [](HostEvent &event) { // who speaks the next text at once
+        if (event.info.type == STREAM_ELEMENT_AUDIO_PLAY_END) {
+            EXPECT_EQ(TestHost::send(HOST_CMD_SET_TTS_PARAM, 0, speech()), 0);
+        }
+    });
+    ASSERT_EQ(host.start(), 0);
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[0].ring;
+    auto play = [&](const Clip &clip) {
+        return host.send(HOST_CMD_START_AUDIO_PLAY_BACK, 0, static_cast<AUDIO_PLAY_PRM>(clip));
+    };
+    auto speak = [&](u32 mode = AUDIO_TTS_PLAY) {
+        AUDIO_TTS_PRM text = speech();
+        text.mode = mode;
+        EXPECT_EQ(host.send(HOST_CMD_SET_TTS_PARAM, 0, text), 0);
+    };
+    auto expectCutOff = [&](u32 fileID) {
+        const auto events = host.takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END);
+        ASSERT_EQ(events.size(), 1U);
+        EXPECT_EQ(events[0].as<AUDIO_PLAY_END_INFO>().fileID, fileID);
+        EXPECT_EQ(events[0].as<AUDIO_PLAY_END_INFO>().playEnd, 0U);
+    };
+    const Clip clip = longClip(400).ranked(2, 5);
+    ASSERT_EQ(play(clip), 0);
+    speak();
+    expectCutOff(0);
+
+    // The rest of a file stays out until the text is over, whichever way.
+    Clip piece = longClip(400).ranked(2, 5);
+    piece.fileID = 7;
+    piece.channelNum = 1;
+    ASSERT_EQ(play(piece), 0);
+    speak();
+    expectCutOff(7);
+    EXPECT_EQ(play(piece), -1);
+    speak();
+    EXPECT_EQ(play(piece), -1) << "another text is spoken here";
+    speak(AUDIO_TTS_TO_HOST);
+    EXPECT_EQ(play(piece), 0);
+    speak();
+    expectCutOff(7);
+    {
+        FastPlay fast;
+        EXPECT_TRUE(waitUntil([&] { return !ring.ttsActive; }));
+    }
+    EXPECT_EQ(play(piece), 0);
+    speak();
+    expectCutOff(7);
+    ASSERT_EQ(play(clip), 0);
+    EXPECT_EQ(play(piece), -1) << "the clip has cut off the text";
+    ASSERT_EQ(host.send(HOST_CMD_STOP_AUDIO_PLAY_BACK, 0), 0);
+    EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
 }
 
 TEST(Ring, StartsWithinTheEventOfTheLastOne)
@@ -221,7 +301,7 @@ TEST(Ring, PausesAndEnds)
     EXPECT_EQ(Audio_drvControlPlayAudio(0, &other), -1);
     EXPECT_EQ(Audio_drvControlPlayAudio(0, &pause), 0);
     Clip lower = longClip(800).ranked(1, 1);
-    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), 0) << "it keeps its rank";
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &lower), -1) << "it keeps its rank";
     EXPECT_EQ(Audio_drvControlPlayAudio(0, &resume), 0);
     EXPECT_EQ(waitForEnd().playEnd, 1U);
     EXPECT_EQ(heard(0), atFullVolume(samples));

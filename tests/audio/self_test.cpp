@@ -35,6 +35,15 @@ void tell(u32 type, u32 count)
         EXPECT_EQ(Audio_drvProcTipsGetCbInfo(&event), 0);
 }
 
+/** Longer than a test, and above all that the library plays by itself. */
+void playImportantRing(u32 chan = 0)
+{
+    const Samples sound(160000, 400);
+    AUDIO_PLAY_PRM ring = test::rawClip(sound);
+    ring.audioPlayType = 0xFF;
+    EXPECT_EQ(TestHost::send(HOST_CMD_START_AUDIO_PLAY_BACK, chan, ring), 0);
+}
+
 bool isPlayed(u32 hertz)
 {
     const Samples samples = heard(0);
@@ -54,6 +63,20 @@ TEST(Tips, ComeWhenEnoughHasHappened)
     SAL_msleep(100);
     EXPECT_TRUE(heard(0).empty());
     tell(STREAM_ELEMENT_MD_RESULT, 1);
+    EXPECT_TRUE(waitUntil([] { return isPlayed(600); }));
+
+    // While something more important sounds, none comes, and nothing is wrong. What was read once
+    // is not read again.
+    playImportantRing();
+    remove(board::machinePath("/home/zor/dsp/AI/audio/tips/Tips_MD.wav").c_str());
+    dsp::recordLevel = LOG_LEVEL_WARN;
+    tell(STREAM_ELEMENT_MD_RESULT, 4);
+    EXPECT_TRUE(waitUntil([] { return test::logged("CHAN_UNREADY") == 1; }));
+    dsp::recordLevel = LOG_LEVEL_ERROR;
+    EXPECT_EQ(test::logged("ERROR"), 0U);
+    ASSERT_EQ(host.send(HOST_CMD_STOP_AUDIO_PLAY_BACK), 0);
+    board::clearPlayedSound(0);
+    tell(STREAM_ELEMENT_MD_RESULT, 4);
     EXPECT_TRUE(waitUntil([] { return isPlayed(600); }));
 
     // A type that has waited to be switched on comes with the next event. A missing file does not
@@ -77,6 +100,11 @@ TEST(Alarm, IsNotStartedAgainWhileItPlays)
     EXPECT_EQ(Audio_drvAlarmTipsPlay(), -1);
     EXPECT_EQ(Audio_drvAlarmTipsPlay(), -1) << "nothing plays yet";
     rename(elsewhere.c_str(), path.c_str());
+    playImportantRing();
+    EXPECT_EQ(Audio_drvAlarmTipsPlay(), -1);
+    ASSERT_EQ(host.send(HOST_CMD_STOP_AUDIO_PLAY_BACK), 0);
+    EXPECT_TRUE(waitUntil([] { return g_stAudioDrvStatus.dnLine[0].curSource == AUDIO_CUR_NONE; }));
+    board::clearPlayedSound(0);
     EXPECT_EQ(Audio_drvAlarmTipsPlay(), 0);
     EXPECT_EQ(Audio_drvAlarmTipsPlay(), 0);
     host.waitFor(STREAM_ELEMENT_AUDIO_PLAY_END);
@@ -96,6 +124,21 @@ TEST(SelfTest, HearsItsToneThroughEitherInput)
     EXPECT_EQ(board::callCount("hd_audiocap_start"), 4U);
     EXPECT_EQ(board::callCount("hd_audiocap_stop"), 4U);
     EXPECT_EQ(g_stAudioDrvStatus.dnLine[0].ring.ringPlaying, 0U);
+}
+
+TEST(SelfTest, LeavesARingAloneThatHasTakenOver)
+{
+    StartedHost host;
+    const AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[1].ring;
+    std::jthread visitor([&] {
+        EXPECT_TRUE(waitUntil([&] { return ring.ringPlaying == 1; }));
+        playImportantRing(1);
+    });
+    EXPECT_EQ(host.send(HOST_CMD_SET_AUDIO_LOOPBACK, 1), -1) << "nothing joins the lines";
+    visitor.join();
+    EXPECT_EQ(ring.ringPlaying, 1U);
+    EXPECT_EQ(host.send(HOST_CMD_SET_AUDIO_LOOPBACK, 1), -1) << "the tone does not sound";
+    EXPECT_EQ(ring.ringPlaying, 1U);
 }
 
 TEST(SelfTest, JudgesSpeakerAndMicrophone)

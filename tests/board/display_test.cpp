@@ -11,6 +11,7 @@
 
 #include "board/device/control.h"
 #include "board/memory/blocks.h"
+#include "board/memory/control.h"
 #include "board/memory/picture.h"
 #include "picture/bmp.h"
 #include "soc/face_enhancement.h"
@@ -158,14 +159,24 @@ TEST_F(Display, SavesWhatItShowsWhereTheSceneAsksForIt)
 
     start(0, {1, 0, 0, width, height, 0});
     EXPECT_EQ(push(), 0);
-    std::ifstream file(folder / "display0.bmp", std::ios::binary);
-    std::vector<u8> bmp(std::istreambuf_iterator<char>(file), {});
+    const auto read = [&] {
+        std::ifstream file(folder / "display0.bmp", std::ios::binary);
+        return std::vector<u8>(std::istreambuf_iterator<char>(file), {});
+    };
+    const std::vector<u8> bmp = read();
     std::vector<u8> pixels(width * height * 3 / 2);
     u32 readWidth = 0, readHeight = 0;
     ASSERT_EQ(dsp::decodeBmp(bmp, pixels, &readWidth, &readHeight), 0);
     EXPECT_EQ(readWidth, height);
     EXPECT_NEAR(pixels[height - 1], mark, 2);
     EXPECT_NEAR(pixels[0], ground, 2);
+
+    MarkedPicture black;
+    for (u32 y = 0; y < height; y++)
+        std::fill_n(board::openPicture(black.frame)->planes[0].line(y), width, 0);
+    board::advanceClock(1000);
+    EXPECT_EQ(hd_videoout_push_in_buf(path, &black.frame, nullptr, 1000), 0);
+    EXPECT_EQ(read(), bmp) << "goes off";
     std::filesystem::remove_all(folder);
 }
 

@@ -132,14 +132,19 @@ TEST_P(Readable, AreFilmsAndStreams)
                                 .SetBlitPrm = nullptr,
                                 .obj = &obj};
     DISP_CHN &chn = *Disp_drvGetDevChn(0, 0);
-    std::lock_guard turn(chn.chnMutexHdl);
+    chn.stInModule.modId = SYSTEM_MOD_ID_VDEC;
     chn.stInModule.pVdecHandle = &decoder;
     for (u32 mode : {VDEC_DEC_MODE_FILE, VDEC_DEC_MODE_REAL_TIME}) {
+        std::lock_guard turn(chn.chnMutexHdl);
         g_stVdecObjCommon.demux[0].uiDecMode = mode;
         ASSERT_EQ(Disp_drvModeProcessVdec(&chn), 0);
         EXPECT_EQ(look(), readable()) << mode;
     }
-    chn.stInModule.pVdecHandle = nullptr;
+    for (u32 mirror : {0, 1, 2, 3}) {
+        ASSERT_EQ(host.send(HOST_CMD_DISP_SET_MIRROR, 0, DISP_MIRROR_PRM{0, mirror}), 0);
+        EXPECT_EQ(look(), mirror < 2 ? Sight::Upright : Sight::Turned) << "pauses";
+    }
+    chn.stInModule = {};
 }
 
 TEST_P(Readable, IsTheThermalPictureBesideTheMirroredVisitor)

@@ -658,14 +658,16 @@ TEST_F(Sources, TakeThePicturesOfADecoder)
     stream.streamType = 1;
     EXPECT_EQ(Disp_drvModeProcessVdec(&chn), 0);
     EXPECT_EQ(board::displayState(0).shownCount, count) << "hidden";
+    EXPECT_EQ(Decoder::taken, 1) << "the one that is seen";
     stream.streamType = 2;
     for (const char *call : {"hd_videoout_push_in_buf", "hd_gfx_rotate"}) {
         board::failNext(call);
         EXPECT_EQ(Disp_drvModeProcessVdec(&chn), -1) << call;
     }
-    EXPECT_EQ(Decoder::taken, 0);
     Decoder::hasPicture = false;
     EXPECT_NE(Disp_drvModeProcessVdec(&chn), 0);
+    EXPECT_EQ(Decoder::taken, 1) << "the last one stays";
+    EXPECT_EQ(Disp_drvForgetVdec(&chn), 0);
     EXPECT_EQ(Decoder::taken, 0);
     chn.stInModule.pVdecHandle = nullptr;
 }

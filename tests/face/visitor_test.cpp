@@ -207,6 +207,12 @@ TEST_P(Visitors, AreFollowedEnrolledAndForgotten)
     EXPECT_EQ(known.liveness, u32(DFR_LIVE));
     library.remove(lastSlot);
     terminal.await([&](auto &record) { return !isKnown(record); });
+
+    // Hosts open once for each track, also to somebody who comes again.
+    board::setFaces({});
+    board::advanceClock(1500);
+    board::setFaces({face});
+    terminal.await([&](auto &record) { return record.trackId != stranger.trackId; });
 }
 
 INSTANTIATE_TEST_SUITE_P(Face, Visitors, testing::Values(108, 103, 40));

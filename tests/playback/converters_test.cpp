@@ -487,8 +487,8 @@ TEST(PsToRtp, PicturesAndSoundComeBackAsTheyWere)
     }
 }
 
-/** Whatever codec a door speaks, the next receiver takes it for the same. */
-TEST(PsToRtp, SoundKeepsItsCodec)
+/** Whatever codec a door speaks, the next receiver takes it for the same, and in time. */
+TEST(PsToRtp, SoundKeepsItsCodecAndTimes)
 {
     const Bytes sound = {0xFF, 0xF1, 0x60, 0x40, 1, 0x9F, 0xFC, 1, 2, 3, 4, 5}; // a frame of AAC
     const Bytes auHeader = {0, 16, 0, 5 << 3};
@@ -498,14 +498,20 @@ TEST(PsToRtp, SoundKeepsItsCodec)
         RtpToPs toPs(0);
         PsToRtp toRtp;
         const Bytes key = {0x65, 0x88, 1};
-        const Bytes packet = packetOf(static_cast<u8>(payloadType), 80, sound);
+        const u8 type = static_cast<u8>(payloadType);
         toPs.convert(packetOf(96 | marked, 90000, key));
-        toPs.convert(packet); // the map tells of it from now on
-        const Bytes stream =
-            join({toPs.convert(packetOf(96 | marked, 93600, key)), toPs.convert(packet)});
-        EXPECT_EQ(readStream(stream, streamType), sound);
-        const std::vector<Bytes> found = splitRtp(packetsOf(toRtp.convert(stream), payloadType));
-        ASSERT_EQ(found.size(), 1U);
+        toPs.convert(packetOf(type, 80, sound)); // the map tells of it from now on
+        const Bytes stream = join({toPs.convert(packetOf(96 | marked, 93600, key)),
+                                   toPs.convert(packetOf(type, 80, sound)),
+                                   toPs.convert(packetOf(type, 400, sound))});
+        EXPECT_EQ(readStream(stream, streamType), join({sound, sound}));
+        const Bytes packets = packetsOf(toRtp.convert(stream), payloadType);
+        const std::vector<Bytes> found = splitRtp(packets);
+        ASSERT_EQ(found.size(), 2U);
+        if (payloadType != 104) { // its frame and the stream tell of different rates here
+            const auto ends = frameEnds(packets);
+            EXPECT_EQ(ends[1].first - ends[0].first, 320U);
+        }
         const Bytes expected =
             payloadType == 104 ? join({auHeader, {sound.begin() + 7, sound.end()}}) : sound;
         EXPECT_TRUE(std::equal(expected.begin(), expected.end(), found[0].begin() + 12));

@@ -6,6 +6,7 @@
 #include "platform/log4j.h"
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
+#include "system/shared_ring.h"
 #include "tests/support/clip.h"
 #include "tests/support/log.h"
 #include "tests/support/test_host.h"
@@ -74,6 +75,55 @@ TEST(HostFilm, IsSeenPictureByPicture)
         EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
     }
     EXPECT_EQ(test::logged("CurDataLen"), 0U) << "sound that waits for its time is no fault";
+}
+
+/** The film has a second of pictures, then a second of sound. */
+TEST(HostFilm, IsHeardWithItsPictures)
+{
+    TestHost host(108);
+    host.para.decChnCnt = 1;
+    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
+    ring.bufLen = 1 << 20;
+    ASSERT_EQ(host.start(), 0);
+    const std::vector<u8> film = test::makeClip(VIDEO_ENC_TYPE_H265).film;
+    const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
+    for (bool isStopped : {true, false}) {
+        const u32 pictures = channel.vidFrmCnt;
+        const u32 sounds = channel.audFrmCnt;
+        ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+        write(ring, film);
+        ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt >= pictures + 12; }));
+        EXPECT_GE(channel.audFrmCnt, sounds + 5) << "128 ms each";
+        if (!isStopped) {
+            ASSERT_TRUE(waitUntil([&] { return dsp::observe(ring.rIdx) == ring.wIdx; }));
+            EXPECT_GE(channel.vidFrmCnt + 1, pictures + test::clipPictures) << "it is over";
+        }
+        EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    }
+}
+
+TEST(HostFilm, SlidesStandForTheirTime)
+{
+    TestHost host(108);
+    host.para.decChnCnt = 1;
+    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
+    ring.bufLen = 1 << 20;
+    ASSERT_EQ(host.start(), 0);
+    std::vector<u8> film = test::makeClip(VIDEO_ENC_TYPE_H264).film;
+    const auto find = [&film](const char *box) {
+        return std::search(film.begin(), film.end(), box, box + 4);
+    };
+    std::ranges::copy("meta", find("soun")); // silent
+    *(find("stts") + 17) = 18;               // 13 s from picture to picture
+    const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+    write(ring, film);
+    ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt >= 2; }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(channel.vidFrmCnt, 2U) << "which still waits";
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
 }
 
 TEST(HostFilm, SaysOnceWhyItIsNotShown)

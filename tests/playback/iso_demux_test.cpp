@@ -19,6 +19,7 @@ namespace {
 struct Frame {
     u32 type;
     u32 time;
+    i32 decodeTime; // of streams
     Bytes data;
 };
 
@@ -30,7 +31,7 @@ struct Played {
     void add(const ISODEMUX_OUTPUT &output)
     {
         (output.output_type == ISO_AUDIO_AAC ? sounds : pictures)
-            .push_back({output.output_type, output.time_stamp,
+            .push_back({output.output_type, output.time_stamp, static_cast<i32>(output.decodeTime),
                         Bytes(output.data, output.data + output.dataLen)});
     }
 };
@@ -264,9 +265,25 @@ TEST(IsoDemux, OneFilmFollowsAnother)
     EXPECT_EQ(played.sounds.size(), 5 * clip.sounds.size());
 }
 
+/** Encoders of AAC begin with a frame that is not to be heard. */
+TEST(IsoDemux, TracksBeginWhereTheirEditsSay)
+{
+    Bytes film = h264Clip().film;
+    const size_t edit = find(film, "elst", find(film, "elst") + 1); // of the second track
+    ASSERT_LT(edit, film.size());
+    film[edit + 18] = 4; // from sample 1024 on
+    const Played played = playStream(film, 4000);
+    ASSERT_EQ(played.sounds.size(), h264Clip().sounds.size());
+    EXPECT_EQ(played.pictures[0].decodeTime, 0);
+    EXPECT_EQ(played.sounds[0].decodeTime, -128);
+    EXPECT_EQ(played.sounds[1].decodeTime, 0);
+    EXPECT_EQ(played.sounds[0].time, 0U);
+}
+
 /** A recording of the device: each byte of its sound counts as a sample. */
 TEST(IsoDemux, GivesSoundOfRecordingsChunkByChunk)
 {
+    constexpr u32 soundLead = 400;
     Packer packer(MUX_MP4);
     const Bytes sps = makeUnit({0x67}, 40), pps = makeUnit({0x68}, 12);
     Bytes media;
@@ -277,7 +294,7 @@ TEST(IsoDemux, GivesSoundOfRecordingsChunkByChunk)
             packer.pack(i % 10 ? packer.frame(slice, 1000 + 40 * i)
                                : packer.keyFrame({}, sps, pps, slice, 1000 + 40 * i));
         sounds.push_back(Bytes(320, u8(i)));
-        MUX_IN_DATA_BUFF sound = packer.frame(sounds.back(), 1000 + 40 * i);
+        MUX_IN_DATA_BUFF sound = packer.frame(sounds.back(), 1000 + 40 * i - soundLead);
         sound.bVideo = 0;
         sound.uiFrameType = 4;
         sound.uiAudioType = AUDIO_ENC_TYPE_G711A;
@@ -291,7 +308,8 @@ TEST(IsoDemux, GivesSoundOfRecordingsChunkByChunk)
     index.resize(info.outLen);
 
     const Bytes film = join({index, media});
-    for (const Played &played : {playStream(film, 1000), playFile(film)}) {
+    for (bool isFile : {false, true}) {
+        const Played played = isFile ? playFile(film) : playStream(film, 1000);
         std::vector<Frame> foundSounds, foundPictures;
         for (const Frame &frame : played.pictures)
             (frame.type == ISO_AUDIO_G711A ? foundSounds : foundPictures).push_back(frame);
@@ -305,6 +323,8 @@ TEST(IsoDemux, GivesSoundOfRecordingsChunkByChunk)
             EXPECT_TRUE(foundSounds[i].data == sounds[i]) << i;
             EXPECT_NEAR(foundPictures[i].time, 40 * i, 1);
             EXPECT_NEAR(foundSounds[i].time, 40 * (i + 1), 1);
+            EXPECT_NEAR(foundPictures[i].decodeTime, isFile ? 0 : 40 * i + soundLead, 1);
+            EXPECT_NEAR(foundSounds[i].decodeTime, isFile ? 0 : 40 * i, 1);
         }
     }
 }

@@ -175,7 +175,7 @@ i32 Audio_drvCheckSpkMic(u32 micSel, u32 playChan, const AUDIO_PLAY_PRM *request
         LOG_ERROR("Audio_drvSetPlayParam Err!");
         return -1;
     }
-    dsp::Cleanup stopPlay([&] { Audio_drvStopPlayAudio(playChan); });
+    dsp::Cleanup stopPlay([&] { dsp::stopClip(playChan, request->fileID); });
     LOG_DEBUG("loopCount = %d, capSampleNum = %d ", checkedBlocks, checkedSamples);
     for (u32 i = 0; i < checkedBlocks; i++) {
         Block unused;
@@ -231,7 +231,7 @@ i32 Audio_drvLineinLoopback(u32 chan)
         LOG_ERROR("Audio_drvSetPlayParam Err!");
         return -1;
     }
-    dsp::Cleanup stopPlay([&] { Audio_drvStopPlayAudio(chan); });
+    dsp::Cleanup stopPlay([&] { dsp::stopClip(chan, request.fileID); });
     for (u32 i = 0; i < attempts; i++) {
         Block micBuf, refBuf;
         i32 power[AUDIO_CAPT_PAIRS];

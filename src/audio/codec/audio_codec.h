@@ -40,7 +40,7 @@ struct AUDIO_CODER {
     void *handle; // NULL: not made yet
     void *memory;
     u32 sampleRate;
-    u32 isNew; // 1 before its first call
+    u32 isNew; // 1 before its first call, of MP3 before the first frame
 };
 
 struct AUDIO_CODEC_HNDL {
@@ -78,8 +78,8 @@ void Audio_DrvEncReister(AUDIO_CODEC_HNDL *ctx);
 void Audio_DrvDecReister(AUDIO_CODEC_HNDL *ctx, u32 owner);
 
 /**
- * 0 with output, 1 when the coder needs more input first, -1 on failure. MP3 also answers -1 when
- * its input, which is kept, completes no frame.
+ * 0 with output, 1 when the coder needs more input first, as in the description of an MP3 file, -1
+ * on failure.
  */
 i32 Audio_drvProcess(u32 chan, AUDIO_CODEC_HNDL *ctx);
 

@@ -39,7 +39,7 @@ i32 createCoder(AUDIO_CODER &coder, const Creation &creation)
             LOG_ERROR("%s_GetInfoParam err! ret %#x", creation.library, answer);
             return -1;
         }
-        LOG_WARN("in_frame_size %d", info[0]);
+        LOG_DEBUG("in_frame_size %d", info[0]);
     }
     dsp::LibraryResult result = dsp::openInstance(coder, creation.memoryTag, creation.parameters,
                                                   creation.getMemSize, creation.create);
@@ -129,7 +129,7 @@ i32 G722DEC_Encode_16K(AUDIO_CODER *coder, u32 len, const void *in, void *out, u
 {
     i32 result = runCoder("ZOR_G722ENC_Encode error!", ZOR_G722ENC_Encode, *coder,
                           {in, out, len, 0, 0}, outLen);
-    LOG_WARN("sample_num %d", *outLen);
+    LOG_DEBUG("sample_num %d", *outLen);
     return result;
 }
 
@@ -137,7 +137,7 @@ i32 G722DEC_Decode_16K(AUDIO_CODER *coder, u32 len, const void *in, void *out, u
 {
     i32 result = runCoder("ZOR_G722DEC_Decode err!", ZOR_G722DEC_Decode, *coder,
                           {in, out, len, 0, 0}, outLen);
-    LOG_WARN("outLen %d", *outLen);
+    LOG_DEBUG("outLen %d", *outLen);
     return result;
 }
 
@@ -146,7 +146,7 @@ i32 G726DEC_Encode_8K(AUDIO_CODER *coder, u32 len, const void *in, void *out, u3
     u32 reset = std::exchange(coder->isNew, 0);
     i32 result = runCoder("ZOR_G726ENC_Encode error!", ZOR_G726ENC_Encode, *coder,
                           {in, out, len, 0, reset}, outLen);
-    LOG_WARN("sample_num %d", *outLen);
+    LOG_DEBUG("sample_num %d", *outLen);
     return result;
 }
 
@@ -155,7 +155,7 @@ i32 G726DEC_Decode_8K(AUDIO_CODER *coder, u32 len, const void *in, void *out, u3
     u32 reset = std::exchange(coder->isNew, 0);
     i32 result = runCoder("ZOR_G726DEC_Decode err!", ZOR_G726DEC_Decode, *coder,
                           {in, out, len, 0, reset}, outLen);
-    LOG_WARN("outLen %d", *outLen);
+    LOG_DEBUG("outLen %d", *outLen);
     return result;
 }
 

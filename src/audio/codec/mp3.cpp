@@ -19,7 +19,7 @@ bool decodeFrame(AUDIO_CODEC_HNDL &ctx, ZOR_MPAUDDEC_CALL &call)
 {
     i32 answer = ZOR_MPAUDDEC_Decode(ctx.coders[AUDIO_ENC_TYPE_MP3].handle, &call);
     if (answer == ZOR_MPAUDDEC_MORE_DATA) {
-        LOG_WARN("MP3 dec need more data!!! proc_data_size:%d", call.consumedBytes);
+        LOG_DEBUG("MP3 dec need more data!!! proc_data_size:%d", call.consumedBytes);
         return false;
     }
     if (answer != ZOR_CODER_OK) {
@@ -35,6 +35,7 @@ bool decodeFrame(AUDIO_CODEC_HNDL &ctx, ZOR_MPAUDDEC_CALL &call)
         return false;
     ctx.mp3SampleRate = info.sampleRate;
     ctx.mp3Channels = info.channels;
+    ctx.coders[AUDIO_ENC_TYPE_MP3].isNew = 0;
     ctx.outLen += call.outBytes;
     return true;
 }
@@ -66,7 +67,9 @@ i32 decodeFrames(AUDIO_CODEC_HNDL &ctx, bool isLive)
     } while (consumed > 0 && ctx.workFill - taken >= needed);
     dsp::dropInput(ctx, taken);
     LOG_DEBUG("MP3 dec %u frames, outLen:%u", frames, ctx.outLen);
-    return frames > 0 ? 0 : -1;
+    if (frames > 0)
+        return 0;
+    return ctx.lastData && ctx.coders[AUDIO_ENC_TYPE_MP3].isNew ? -1 : 1;
 }
 
 } // namespace
@@ -83,6 +86,7 @@ i32 Audio_HalMP3DecInit(u32, AUDIO_CODEC_HNDL *ctx)
                           ZOR_MPAUDDEC_GetMemSize, ZOR_MPAUDDEC_Create);
     switch (result.failed) {
     case dsp::LibraryResult::DONE:
+        ctx->coders[AUDIO_ENC_TYPE_MP3].isNew = 1;
         return 0;
     case dsp::LibraryResult::SIZE:
         LOG_ERROR("--------- ZOR_MPAUDDEC_GetMemSize err:%x---------", result.answer);

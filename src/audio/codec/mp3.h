@@ -7,7 +7,7 @@
 extern "C" {
 i32 Audio_HalMP3DecInit(u32 chan, AUDIO_CODEC_HNDL *ctx);
 
-/** 0 when samples have come behind those of outLen, else -1. */
+/** 0 when samples have come behind those of outLen, else 1; -1 when a file ends without any. */
 i32 Audio_HalMP3DecProc(u32 chan, AUDIO_CODEC_HNDL *ctx);
 i32 Audio_HalMP3RTBDecProc(u32 chan, AUDIO_CODEC_HNDL *ctx);
 

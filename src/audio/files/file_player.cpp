@@ -166,10 +166,11 @@ bool FilePlayer::playMp3(const Node &node)
         decoder_.inLen = decoder_.hasMore ? 0 : std::min(mp3Step, node.length - offset);
         decoder_.lastData = node.isFinal && offset + decoder_.inLen == node.length;
         decoder_.outLen = 0;
-        if (Audio_drvProcess(chan_, &decoder_) != 0) {
+        const i32 result = Audio_drvProcess(chan_, &decoder_);
+        if (result == -1)
             LOG_ERROR("==== MP3 DEC failed <chan: %d>!!!! =====", chan_);
+        if (result != 0)
             continue;
-        }
         dumpAudio(*dump_, decoder_.outAddr, decoder_.outLen, "%s_AfterDecode_chn%d.pcm",
                   kind_->name, chan_);
         const SoundFormat format = {decoder_.mp3SampleRate, decoder_.mp3Channels};

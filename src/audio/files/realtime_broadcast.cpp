@@ -16,8 +16,7 @@ constexpr u32 bufferFrames = 60; // 2.4 seconds
 constexpr u32 emptyPause = 10;   // milliseconds
 
 struct LiveBroadcast {
-    std::mutex lock; // guards reader and codec of the host's ring, and what the buffer says
-    u32 encodeType;
+    std::mutex lock; // guards the reader of the host's ring, and what the buffer says
     dsp::PlayBuffer buffer;
     dsp::Worker worker;
 
@@ -42,23 +41,21 @@ u32 playChunk(u32 chan)
         if (SystemPrm_readBroadcastSharedPool(chan, &chunk, &size) != 0)
             return emptyPause;
         session = broadcast.buffer.session();
-        decoder.enType = broadcast.encodeType;
     }
     dsp::dumpAudio(line.dumpRtBroadcast, chunk, size, "Audio_RTBroadcast_chn%d.mp3", chan);
-    if (decoder.enType != AUDIO_ENC_TYPE_MP3)
-        return 0;
-
     if (session != broadcast.session)
         Audio_HalMP3DecDeInit(&decoder);
     broadcast.session = session;
+    decoder.enType = AUDIO_ENC_TYPE_MP3;
     decoder.inAddr = chunk;
     decoder.inLen = size;
     do {
         decoder.outLen = 0;
-        if (Audio_drvProcess(chan, &decoder) != 0) {
+        const i32 result = Audio_drvProcess(chan, &decoder);
+        if (result == -1)
             LOG_ERROR("==== MP3 DEC failed <chan %d>!!!! =====", chan);
+        if (result != 0)
             break;
-        }
         dsp::dumpAudio(line.dumpRtBroadcast, decoder.outAddr, decoder.outLen,
                        "Audio_RTBroadcast_chn%d.pcm", chan);
         line.dumpRtBroadcast.count += line.dumpRtBroadcast.enable != 0;
@@ -104,9 +101,12 @@ i32 Audio_drvSetRealtimeBroadcastParam(u32 chan, const AUDIO_BROADCAST_PRM *prm)
 {
     LiveBroadcast &broadcast = broadcasts[chan];
     const bool isOn = prm->enable == 1;
+    if (isOn && prm->enAudFileType != AUDIO_ENC_TYPE_MP3) {
+        LOG_ERROR("Chan(%d), Not support file type: %d!!!", chan, prm->enAudFileType);
+        return -1;
+    }
     {
         std::lock_guard guard(broadcast.lock);
-        broadcast.encodeType = prm->enAudFileType;
         if (!isOn)
             dropSound(chan, false);
         g_stAudioDrvStatus.dnLine[chan].rtbcActive = isOn;

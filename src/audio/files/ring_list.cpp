@@ -86,9 +86,9 @@ i32 Audio_drvSetQueRingPlayParam(u32 chan, AUDIO_PLAY_PRM *prm)
     const bool isNewFile = !ring.ringQueMode || prm->fileID != ring.fileID;
     if (const AUDIO_RANK running = ring.rank; isNewFile && rank < running) {
         guard.unlock();
-        LOG_ERROR("CHAN_UNREADY! Chan %d, Curent displayType %#x priority %d, DSP displayType %#x "
-                  "priority %d",
-                  chan, rank.playType, rank.priority, running.playType, running.priority);
+        LOG_WARN("CHAN_UNREADY! Chan %d, Curent displayType %#x priority %d, DSP displayType %#x "
+                 "priority %d",
+                 chan, rank.playType, rank.priority, running.playType, running.priority);
         return -1;
     }
     dsp::CutOffSound cutOff = {};

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
+#include <span>
 #include <utility>
 
 #include "audio/files/ring_list.h"
@@ -57,43 +59,63 @@ constexpr ClipCoding codings[] = {
     {AUDIO_ENC_TYPE_MP3, 0, 6 * unitLen}, // a frame can have more than one unit
 };
 
-/** Checks a clip whole, before it interrupts anything: how it is coded, or NULL. */
-const ClipCoding *checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
+/**
+ * The length of the description (ID3) before the sound of an MP3 file. It can hold pictures, which
+ * the decoder would skip, but so slowly that the ring comes seconds late.
+ */
+u32 descriptionLength(std::span<const u8> file)
+{
+    constexpr u32 headerLen = 10; // ends with the length of the rest, 7 bits in each of 4 bytes
+    if (file.size() < headerLen || memcmp(file.data(), "ID3", 3) != 0)
+        return 0;
+    u32 length = 0;
+    for (u8 byte : file.subspan(6, 4))
+        length = length << 7 | (byte & 0x7F);
+    return headerLen + length;
+}
+
+/** Checks a clip whole, before it interrupts anything: how it is coded, if it can be played. */
+std::optional<ClipCoding> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
 {
     if (!dsp::hasAudioChannel(chan)) {
         LOG_ERROR("over AUD_CHN_IDX_MAX!");
-        return nullptr;
+        return {};
     }
     if (!prm) {
         LOG_ERROR("pBuf is Null");
-        return nullptr;
+        return {};
     }
     if (prm->audioDataLen > ringBufLen) {
         LOG_ERROR("APP to audioBuf too large %d. Must be less then %d.", prm->audioDataLen,
                   ringBufLen);
-        return nullptr;
+        return {};
     }
     if (prm->audioPlayType == 0) {
         LOG_ERROR("PlayType is 0x%x (AUDIO_PLAY_NON)!!!", prm->audioPlayType);
-        return nullptr;
+        return {};
     }
-    auto coding = std::ranges::find(codings, prm->enType, &ClipCoding::enType);
-    if (coding == std::end(codings)) {
+    auto row = std::ranges::find(codings, prm->enType, &ClipCoding::enType);
+    if (row == std::end(codings)) {
         LOG_ERROR("encType %d is not supported!", prm->enType);
-        return nullptr;
+        return {};
     }
-    if (!prm->audioBuf || prm->audioDataLen <= coding->headerLen) {
+    ClipCoding coding = *row;
+    if (coding.enType == AUDIO_ENC_TYPE_MP3 && prm->audioBuf)
+        coding.headerLen =
+            descriptionLength({static_cast<const u8 *>(prm->audioBuf), prm->audioDataLen});
+    if (!prm->audioBuf || prm->audioDataLen <= coding.headerLen) {
         LOG_ERROR("audioBuf: %p, audioDataLen: %d", prm->audioBuf, prm->audioDataLen);
-        return nullptr;
+        return {};
     }
     return coding;
 }
 
-u32 clipRate(u32 sampleRate)
+u32 clipRate(const AUDIO_PLAY_PRM &prm)
 {
-    if (sampleRate == 8000 || sampleRate == 16000 || sampleRate == 48000)
-        return sampleRate;
-    LOG_WARN("sample rate err %d, default: 8000!", sampleRate);
+    if (prm.sampleRate == 8000 || prm.sampleRate == 16000 || prm.sampleRate == 48000)
+        return prm.sampleRate;
+    if (prm.enType != AUDIO_ENC_TYPE_MP3) // which tells its own
+        LOG_WARN("sample rate err %d, default: 8000!", prm.sampleRate);
     return 8000;
 }
 
@@ -198,17 +220,26 @@ void tellTakeover(u32 chan, AUDIO_RANK rank, const dsp::CutOffSound &cutOff)
 
 // --- Who has the speaker -------------------------------------------------------------------------
 
-dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList)
+dsp::CutOffSound dsp::clearSpeaker(u32 chan)
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     const CutOffSound cutOff = {ring.rank, ring.fileID, ring.ttsActive == 1, ring.ttsRank,
                                 ring.ttsText};
+    // Also what has cut off a file can be cut off while the host still sends the rest.
+    const u32 interrupted = ring.fileID ? ring.fileID : ring.interruptFileID;
     leaveSpeaker(chan);
-    ring.rank = rank;
-    ring.fileID = fileID;
-    ring.interruptFileID = cutOff.fileID;
+    ring.interruptFileID = interrupted;
     ring.ttsActive = 0;
     ring.ttsRank = {};
+    return cutOff;
+}
+
+dsp::CutOffSound dsp::takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList)
+{
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    const CutOffSound cutOff = clearSpeaker(chan);
+    ring.rank = rank;
+    ring.fileID = fileID;
     ring.ringQueMode = isList;
     ring.ringPlaying = 1;
     return cutOff;
@@ -243,6 +274,14 @@ i32 dsp::stopRing(u32 chan, bool isList)
     return 0;
 }
 
+void dsp::stopClip(u32 chan, u32 fileID)
+{
+    AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    std::lock_guard guard(ring.lock);
+    if (!ring.ringQueMode && ring.fileID == fileID)
+        leaveSpeaker(chan);
+}
+
 void dsp::tellCutOff(u32 chan, const CutOffSound &cutOff)
 {
     if (cutOff.isSpeech)
@@ -264,13 +303,13 @@ bool dsp::createRing(u32 chan)
 
 i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
 {
-    const ClipCoding *coding = checkClip(chan, prm);
+    const std::optional<ClipCoding> coding = checkClip(chan, prm);
     if (!coding)
         return -1;
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     Clip &clip = clips[chan];
     const AUDIO_RANK rank = {prm->audioPlayType, prm->priority};
-    const u32 sampleRate = clipRate(prm->sampleRate);
+    const u32 sampleRate = clipRate(*prm);
 
     std::unique_lock guard(ring.lock);
     if (const AUDIO_RANK speech = ring.ttsRank; ring.ttsActive == 1 && rank < speech) {
@@ -282,10 +321,10 @@ i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
     }
     if (const AUDIO_RANK running = ring.rank; rank < running) {
         guard.unlock();
-        LOG_ERROR("CHAN_UNREADY! Curent displayType %#x priority %d, DSP displayType %#x "
-                  "priority %d",
-                  rank.playType, rank.priority, running.playType, running.priority);
-        return 0;
+        LOG_WARN("CHAN_UNREADY! Curent displayType %#x priority %d, DSP displayType %#x "
+                 "priority %d",
+                 rank.playType, rank.priority, running.playType, running.priority);
+        return -1;
     }
     const dsp::CutOffSound cutOff = dsp::takeSpeaker(chan, rank, prm->fileID, false);
     setClip(ring, clip, *prm, *coding, sampleRate);

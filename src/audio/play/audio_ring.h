@@ -5,7 +5,7 @@
 #include "audio/audio_status.h"
 
 extern "C" {
-/** 0 also when a ring of higher rank goes on. The clip is copied. */
+/** -1 also when something of higher rank goes on. The clip is copied. */
 i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm);
 
 /** Ends any ring of the channel, also a list of pieces; there is no event. */
@@ -22,7 +22,7 @@ namespace dsp {
 /** Makes the clip's buffers of a channel. */
 bool createRing(u32 chan);
 
-/** What a ring has cut off. */
+/** What has given way to a ring or a text. */
 struct CutOffSound {
     AUDIO_RANK ring; // playType 0: none
     u32 fileID;
@@ -31,7 +31,9 @@ struct CutOffSound {
     u32 text;
 };
 
-// Both are called with the ring's lock.
+// These are called with the ring's lock.
+/** Ends what sounds, for something of high enough rank. */
+CutOffSound clearSpeaker(u32 chan);
 /** Gives the speaker to a ring of high enough rank. */
 CutOffSound takeSpeaker(u32 chan, AUDIO_RANK rank, u32 fileID, bool isList);
 /** No ring plays any more; of a list the pieces go too. */
@@ -42,5 +44,7 @@ void tellCutOff(u32 chan, const CutOffSound &cutOff);
 
 /** Ends a list of pieces, or a clip, without an event. */
 i32 stopRing(u32 chan, bool isList);
+/** Ends the clip with this number, unless another sound has taken over. */
+void stopClip(u32 chan, u32 fileID);
 
 } // namespace dsp

@@ -40,7 +40,7 @@ bool FrameDecoder::decode(u32 chan, u32 enType, const void *data, u32 length, u3
     taken_ = 0;
     i32 result = Audio_drvProcess(chan, &codec);
     if (result == 1)
-        LOG_INFO("---- ENC_NEED_MORE_DATA!!! ----");
+        LOG_DEBUG("---- ENC_NEED_MORE_DATA!!! ----");
     else if (result != 0)
         LOG_ERROR("==== DEC failed !!!! =====");
     if (result != 0)

@@ -32,18 +32,22 @@ void endSpeech(AUDIO_RING &ring)
 {
     ring.ttsActive = 0;
     ring.ttsRank = {};
+    if (ring.rank.playType == 0) // else a ring has the speaker, and may have cut off the file
+        ring.interruptFileID = 0;
 }
 
-/** Lets a channel speak the new text. */
-void beginSpeech(u32 chan, AUDIO_RANK rank, u32 sampleRate)
+/** Lets a channel speak the new text. Answers the ring that gives way; a paused one waits. */
+dsp::CutOffSound beginSpeech(u32 chan, AUDIO_RANK rank, u32 sampleRate)
 {
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
+    dsp::CutOffSound cutOff = {};
     if (ring.ringPlaying)
-        dsp::leaveSpeaker(chan);
+        cutOff = dsp::clearSpeaker(chan);
     ring.ttsRank = rank;
     ring.ttsRate = sampleRate == 8000 ? 8000 : 16000;
     ring.ttsText = textCnt;
     ring.ttsActive = 1;
+    return cutOff;
 }
 
 } // namespace
@@ -55,7 +59,7 @@ i32 Audio_drvTTSParamSet(u32 chan, const AUDIO_TTS_PRM *prm)
     const bool isPlayed = prm->mode == AUDIO_TTS_PLAY;
     const AUDIO_RANK rank = {prm->playType, prm->priority};
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
-    std::lock_guard textGuard(textLock);
+    std::unique_lock textGuard(textLock);
     if (isPlayed) {
         std::unique_lock guard(ring.lock);
         if (const AUDIO_RANK ringRank = ring.rank; isOutranked(rank, ring)) {
@@ -69,6 +73,8 @@ i32 Audio_drvTTSParamSet(u32 chan, const AUDIO_TTS_PRM *prm)
     }
     textCnt++;
     for (AUDIO_DNLINE_CHN &line : g_stAudioDrvStatus.dnLine) {
+        if (isPlayed && &line.ring == &ring) // its text gives way below
+            continue;
         std::lock_guard guard(line.ring.lock);
         endSpeech(line.ring);
     }
@@ -76,11 +82,15 @@ i32 Audio_drvTTSParamSet(u32 chan, const AUDIO_TTS_PRM *prm)
         return 0;
     std::unique_lock guard(ring.lock);
     if (const AUDIO_RANK ringRank = ring.rank; isOutranked(rank, ring)) { // it has just begun
+        endSpeech(ring);
         guard.unlock();
         Audio_ttsInterrupt(chan);
         return refuse(rank, ringRank);
     }
-    beginSpeech(chan, rank, prm->sampleRate);
+    const dsp::CutOffSound cutOff = beginSpeech(chan, rank, prm->sampleRate);
+    guard.unlock();
+    textGuard.unlock(); // within the event a host may speak the next text
+    dsp::tellCutOff(chan, cutOff);
     return 0;
 }
 

@@ -85,7 +85,7 @@ bool encode(Distribution &dist, AUDIO_CODEC_HNDL &coder, u32 enType, dsp::CodedS
     coder.inLen = frame.dataLen;
     const i32 result = Audio_drvProcess(dist.chan, &coder);
     if (result == 1)
-        LOG_INFO("===== ENC_NEED_MORE_DATA !!!! =====");
+        LOG_DEBUG("===== ENC_NEED_MORE_DATA !!!! =====");
     else if (result != 0)
         LOG_ERROR("==== ENC failed !!!! =====");
     if (result != 0)

@@ -17,7 +17,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 struct Packers {
-    u32 psHandle; // channels of MuxControl, or VENC_NO_PACKER
+    u32 psHandle; // a packer, or VENC_NO_PACKER
     u32 rtpHandle;
     u32 packOutSize;
     u8 *packOutBuf;
@@ -31,8 +31,7 @@ bool createPackers(u32 chan, Packers &packers)
 {
     const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
     const u32 flags = para.mainPackFlag | para.subPackFlag;
-    u32 kind = MUX_KIND_AUDIO;
-    MuxControl(MUX_StreamSize, &kind, &packers.packOutSize);
+    packers.packOutSize = dsp::packedSoundSize;
     packers.packOutBuf = static_cast<u8 *>(SAL_memAlloc(packers.packOutSize, "AudPackge"));
     if (!packers.packOutBuf) {
         LOG_ERROR("packOutputBuf SAL_memAlloc err ");
@@ -90,7 +89,7 @@ MUX_IN_DATA_BUFF describe(const dsp::CodedSound &frame, const Packers &packers)
 bool pack(MUX_IN_DATA_BUFF &in, u32 handle)
 {
     in.uiChan = handle;
-    i32 result = MuxControl(MUX_Process, &in, nullptr);
+    i32 result = dsp::packFrame(in);
     if (result != 0)
         LOG_ERROR("MuxControl idx %d err %x", MUX_Process, result);
     return result == 0;

@@ -1,5 +1,7 @@
 #include "display/sources/disp_dec_drv.h"
 
+#include <utility>
+
 #include "display/disp_dump.h"
 #include "display/disp_thread.h"
 #include "display/output/readable.h"
@@ -23,7 +25,17 @@ i32 Disp_drvGetDecFrame(VDEC_CHAN_HANDLE &handle, SAL_FRAME_BUF &frame)
     return -1;
 }
 
-i32 show(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
+i32 giveBack(const DISP_CHN &chn, SAL_FRAME_BUF &frame)
+{
+    VDEC_CHAN_HANDLE &handle = *chn.stInModule.pVdecHandle;
+    if (!frame.pVideoFrame || handle.PutBlit(&handle, &frame) == 0)
+        return 0;
+    LOG_ERROR("voDev %d voChn %d OpVdecPutBlit error ", chn.voDev, chn.uiChan);
+    return -1;
+}
+
+/** The channel keeps the picture that it shows, and leaves the one before in `frame`. */
+i32 show(DISP_CHN &chn, SAL_FRAME_BUF &frame)
 {
     if (Disp_drvSaveFrame(&frame, chn.voDev) != 0) {
         LOG_ERROR("voDev %d voChn %d Disp_drvSaveFrame warning !", chn.voDev, chn.uiChan);
@@ -33,7 +45,10 @@ i32 show(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
     const VDEC_DEMUX_OBJ &stream = g_stVdecObjCommon.demux[chn.stInModule.pVdecHandle->obj->chan];
     const bool isHidden =
         stream.uiDecMode == VDEC_DEC_MODE_FILE && stream.streamType == DEC_STREAM_SOUND_ONLY;
-    return isHidden ? 0 : dsp::sendReadable(chn, frame);
+    if (isHidden)
+        return 0;
+    std::swap(frame, chn.stInModule.decodedFrame);
+    return dsp::sendReadable(chn, chn.stInModule.decodedFrame);
 }
 
 i32 Disp_drvNormalQueueProcessVdec(DISP_CHN &chn)
@@ -42,12 +57,8 @@ i32 Disp_drvNormalQueueProcessVdec(DISP_CHN &chn)
     SAL_FRAME_BUF frame = {};
     if (i32 result = Disp_drvGetDecFrame(handle, frame))
         return result;
-    i32 shown = chn.enable && frame.pts >= chn.since ? show(chn, frame) : 0;
-    if (handle.PutBlit(&handle, &frame) != 0) {
-        LOG_ERROR("voDev %d voChn %d OpVdecPutBlit error ", chn.voDev, chn.uiChan);
-        return -1;
-    }
-    return shown;
+    i32 shown = chn.enable && frame.pts >= chn.stInModule.since ? show(chn, frame) : 0;
+    return giveBack(chn, frame) == 0 ? shown : -1;
 }
 
 i32 Disp_drvNormalCpyProcessVdec(DISP_CHN &chn)
@@ -93,6 +104,7 @@ i32 Disp_drvPutVdec(DISP_CHN *chn)
         LOG_ERROR("pHandle is NULL ");
         return -1;
     }
+    Disp_drvForgetVdec(chn);
     if (Vdec_drvAskDeleteChn(handle) != 0) {
         LOG_ERROR("Vdec_drvAskDeleteChn error");
         return -1;
@@ -101,6 +113,12 @@ i32 Disp_drvPutVdec(DISP_CHN *chn)
     g_stDspStatus.dec_cnt--;
     LOG_WARN("<dec_cnt:%d>put dec handle!!!", g_stDspStatus.dec_cnt);
     return 0;
+}
+
+i32 Disp_drvForgetVdec(DISP_CHN *chn)
+{
+    SAL_FRAME_BUF frame = std::exchange(chn->stInModule.decodedFrame, {});
+    return giveBack(*chn, frame);
 }
 
 i32 Disp_drvSetChnVdec(DISP_CHN *chn)

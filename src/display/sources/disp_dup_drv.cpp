@@ -156,7 +156,7 @@ i32 Disp_drvNormalQueueProcess(DISP_CHN &chn)
     chn.dispTimeGetFrame = hd_gettime_us() - start;
     const bool isOld = isOutdated(chn, frame);
     i32 shown = 0;
-    if (!isOld && frame.pts >= chn.since)
+    if (!isOld && frame.pts >= chn.stInModule.since)
         shown = chn.dispPtz ? PTZ_drvProcess(&chn, &frame) : showLive(chn, frame);
 
     const u64 end = hd_gettime_us();

@@ -28,7 +28,7 @@ struct Picture {
 };
 
 /** A running channel shows its picture at once, another one from its start on. */
-i32 place(DISP_CHN &chn)
+i32 place(DISP_CHN &chn, const SAL_FRAME_BUF &frame)
 {
     if (!chn.enable)
         return 0;
@@ -39,7 +39,7 @@ i32 place(DISP_CHN &chn)
             return -1;
         }
     }
-    return dsp::sendReadable(chn, chn.stNoSignalFrame, true);
+    return dsp::sendReadable(chn, frame, true);
 }
 
 /** The frame for a picture of this size; without memory for it the last one stays. */
@@ -75,7 +75,7 @@ i32 showStill(DISP_CHN &chn, u32 modId, const Picture &picture)
     }
     chn.stInModule.modId = modId;
     chn.isStillShown = 1;
-    if (place(chn) != 0)
+    if (place(chn, frame) != 0)
         return -1;
     LOG_INFO("start no signal show!!!");
     if (Disp_drvPrintfAllBind(chn.voDev) != 0) {
@@ -130,10 +130,13 @@ i32 takeDown(DISP_CHN &chn)
 void dsp::repeatStills(DISP_LAYER &layer)
 {
     for (DISP_CHN &chn : layer.chn) {
-        if (!chn.isStillShown) // the lock of a live one can last
+        const DISP_IN_MODULE &source = chn.stInModule;
+        if (!chn.isStillShown && source.modId != SYSTEM_MOD_ID_VDEC) // a camera's lock can last
             continue;
         std::lock_guard turn(chn.chnMutexHdl);
-        place(chn);
+        const SAL_FRAME_BUF &still = chn.isStillShown ? chn.stNoSignalFrame : source.decodedFrame;
+        if (still.pVideoFrame)
+            place(chn, still);
     }
 }
 

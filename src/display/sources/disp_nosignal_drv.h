@@ -12,9 +12,9 @@ struct DISP_LAYER;
 namespace dsp {
 
 /**
- * Shows the still pictures of a device's running channels again, since nobody else sends them: a
- * window that lay over them is gone, or they have to be placed anew. Without the locks of devices
- * and channels.
+ * Shows the still pictures of a device's running channels again, and the last ones of films, which
+ * may pause, since nobody else sends them: a window that lay over them is gone, or they have to be
+ * placed anew. Without the locks of devices and channels.
  */
 void repeatStills(DISP_LAYER &layer);
 

@@ -27,7 +27,7 @@ struct CIPHER_CHN_INFO {
     // The rest is for encryption only.
     bool packsRtp = false; // what the creation makes
     bool packsPs = false;
-    u32 rtpHandle = CIPHER_NO_PACKER; // channels of MuxControl
+    u32 rtpHandle = CIPHER_NO_PACKER; // packers
     u32 psHandle = CIPHER_NO_PACKER;
     u32 packOutSize = 0;
     u8 *packOutputBuf = nullptr;

@@ -53,11 +53,7 @@ i32 Cipher_drvPackCreate(CIPHER_CHN_INFO &chn)
         }
         LOG_INFO("Mux created, RtpHandle:%d", chn.rtpHandle);
     }
-    u32 kind = MUX_KIND_VIDEO;
-    if (i32 result = MuxControl(MUX_StreamSize, &kind, &chn.packOutSize)) {
-        LOG_ERROR("MuxControl idx %d err %#x", MUX_StreamSize, result);
-        return -1;
-    }
+    chn.packOutSize = dsp::packedPictureSize;
     chn.packOutputBuf = static_cast<u8 *>(SAL_memAlloc(chn.packOutSize, "cipherPackOutBuf"));
     if (!chn.packOutputBuf) {
         LOG_ERROR("packOutputBuf malloc err!");

@@ -92,7 +92,7 @@ MUX_IN_DATA_BUFF describeFrame(const CIPHER_CHN_INFO &chn, const CIPHER_STREAM_S
 void deliverRtp(CIPHER_CHN_INFO &chn, MUX_IN_DATA_BUFF in)
 {
     in.uiChan = chn.rtpHandle;
-    if (MuxControl(MUX_Process, &in, nullptr) != 0)
+    if (dsp::packFrame(in) != 0)
         return;
     if (chn.savesRtp)
         save(chn, "%svenc_aes_stream_%d.rtp", in.pOutBuf, in.uiOutLen);
@@ -104,7 +104,7 @@ void deliverRtp(CIPHER_CHN_INFO &chn, MUX_IN_DATA_BUFF in)
 void deliverPs(const CIPHER_CHN_INFO &chn, MUX_IN_DATA_BUFF in)
 {
     in.uiChan = chn.psHandle;
-    if (MuxControl(MUX_Process, &in, nullptr) != 0)
+    if (dsp::packFrame(in) != 0)
         return;
     REC_POOL_WRITE write = {};
     write.data = in.pOutBuf;

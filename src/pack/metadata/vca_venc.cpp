@@ -180,7 +180,7 @@ i32 pack(MUX_IN_DATA_BUFF &in, u32 handle, Bytes block)
     in.pNaluAddr[0] = block.data();
     in.uiNaluLen[0] = static_cast<u32>(block.size());
     in.uiOutLen = 0;
-    if (i32 result = MuxControl(MUX_Process, &in, nullptr)) {
+    if (i32 result = dsp::packFrame(in)) {
         LOG_ERROR("MuxControl idx %d err %x", MUX_Process, result);
         return -1;
     }

@@ -9,16 +9,14 @@
 #include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "pack/byte_writer.h"
-#include "pack/packer.h"
+#include "pack/payload_types.h"
 #include "pack/start_code.h"
-#include "playback/convert/payload_types.h"
 #include "playback/convert/ps_to_rtp_converter.h"
 
 namespace dsp {
 namespace {
 
 constexpr u32 gatherSize = 0x100000;
-constexpr u32 privatePayload = 112;
 constexpr u32 incomplete = 0; // what else a unit can answer is in PsToRtpStatus
 
 enum StartCode : u32 { PACK_HEADER = 0xBA, STREAM_MAP = 0xBC, PRIVATE_1 = 0xBD, PRIVATE_2 = 0xBF };
@@ -50,17 +48,10 @@ constexpr u32 clockRate = 90000;
 u32 audioClockRate(u32 type, std::span<const u8> frame, std::span<const u8> descriptor)
 {
     constexpr u32 lowest = 1000;
-    if (type == PACK_STREAM_G711A || type == PACK_STREAM_G711U || type == PACK_STREAM_G726 ||
-        type == otherG726)
-        return 8000;
-    if (type == PACK_STREAM_G722)
-        return 16000;
-    if (type != PACK_STREAM_AAC)
-        return clockRate;
     u32 rate = adtsSampleRate(frame);
     if (rate == 0 && !descriptor.empty())
         rate = ByteReader(descriptor.subspan(5)).bits(22);
-    return rate < lowest ? clockRate : rate;
+    return soundClockRate(type, rate < lowest ? clockRate : rate);
 }
 
 } // namespace
@@ -218,7 +209,7 @@ void PsToRtpConverter::PS_parse_PSM(Payload map)
         if (isVideoType(type))
             tracks_[VIDEO] = {id, type == olderH265 ? u32{PACK_STREAM_H265} : type};
         else if (isAudioType(type))
-            tracks_[AUDIO] = {id, type, known ? known->payloadType : param_.audioPayloadType};
+            tracks_[AUDIO] = {id, type, known ? known->number : param_.audioPayloadType};
         else if (type == PACK_STREAM_PRIVATE)
             tracks_[PRIVATE] = {id, type};
     }

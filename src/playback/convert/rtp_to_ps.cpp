@@ -9,10 +9,10 @@
 
 #include "pack/adts.h"
 #include "pack/byte_reader.h"
-#include "pack/packer.h"
+#include "pack/payload_types.h"
 #include "pack/video_codec.h"
 #include "platform/log.h"
-#include "playback/convert/payload_types.h"
+#include "playback/convert/received_payloads.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 #include "playback/convert/video_headers.h"
 
@@ -21,19 +21,7 @@ LOG_SOURCE("DSP", "demux");
 namespace dsp {
 namespace {
 
-constexpr u32 privatePayload = 112;
 constexpr u32 h265Private = 0xB2; // the older number of H.265
-
-u32 audioClockRate(u32 streamType, u32 sampleRate)
-{
-    if (streamType == PACK_STREAM_AAC)
-        return g_lSampleFrequencyIndex[sampleRateIndex(sampleRate)]; // as the frames' headers tell
-    if (streamType == 0x9B)
-        return 16000;
-    const bool isSpeech = (streamType >= 0x90 && streamType <= 0x93) || streamType == 0x96 ||
-                          (streamType >= 0x98 && streamType <= 0x9A) || streamType == 0x9C;
-    return isSpeech ? 8000 : 90000;
-}
 
 /** Whether parameter sets begin here, alone or with other units. */
 bool beginsKeyFrame(std::span<const u8> payload)
@@ -76,7 +64,9 @@ u32 RtpToPsConverter::convert(Payload packet)
     if (packet.size() < headerSize)
         return RTPTOPS_OK;
     const u32 payloadType = packet[1] & 0x7F;
-    const PayloadType *known = findPayloadType(&PayloadType::payloadType, payloadType);
+    const PayloadType *known = findPayloadType(&PayloadType::number, payloadType);
+    if (known && !known->streamType)
+        known = nullptr;
     const bool isPrivate = payloadType == privatePayload && param_.copiesDescriptors;
     const bool isSound = payloadType == param_.audioPayloadType || (known && !known->isVideo);
     const bool isAudio = isSound && param_.streamFlags & PACK_HAS_AUDIO;
@@ -180,7 +170,9 @@ bool RtpToPsConverter::countAudioTime(u32 timestamp)
     if (hasVideo && !hasPicture_)
         return false;
     const bool isFirst = !std::exchange(hasAudioTime_, true);
-    const i64 rate = audioClockRate(audioType(), stream_.audio.uiSampleRate);
+    // The frames' headers will have this rate.
+    const u32 sampleRate = g_lSampleFrequencyIndex[sampleRateIndex(stream_.audio.uiSampleRate)];
+    const i64 rate = soundClockRate(audioType(), sampleRate);
     const i64 step = isFirst ? i64{timestamp} : i64{static_cast<i32>(timestamp - audioStamp_)};
     const i64 ticks = step * clockRate + audioRest_;
     audioTime_ += static_cast<u32>(ticks / rate);

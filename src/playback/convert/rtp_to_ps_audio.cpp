@@ -2,7 +2,7 @@
 #include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "pack/packer.h"
-#include "playback/convert/payload_types.h"
+#include "playback/convert/received_payloads.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 
 namespace dsp {

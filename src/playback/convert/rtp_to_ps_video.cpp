@@ -6,7 +6,7 @@
 #include "pack/byte_reader.h"
 #include "pack/byte_writer.h"
 #include "pack/video_codec.h"
-#include "playback/convert/payload_types.h"
+#include "playback/convert/received_payloads.h"
 #include "playback/convert/rtp_to_ps_converter.h"
 #include "playback/convert/video_headers.h"
 #include "playback/jpeg_tables.h"

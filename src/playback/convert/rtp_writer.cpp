@@ -5,7 +5,7 @@
 
 #include "pack/byte_reader.h"
 #include "pack/byte_writer.h"
-#include "pack/packer.h"
+#include "pack/payload_types.h"
 #include "pack/start_code.h"
 #include "picture/jpeg_segments.h"
 #include "playback/convert/ps_to_rtp_converter.h"
@@ -16,9 +16,6 @@ namespace {
 
 constexpr u32 prefixSize = 4;
 constexpr u32 rtpHeaderSize = 12;
-constexpr u32 privatePayload = 112;
-constexpr u32 jpegPayload = 26;
-constexpr u32 mpegAudioPayload = 14;
 
 /** The quality whose luminance table this is; 0 for none. */
 u32 JPEG_quality_calculate(std::span<const u8, jpegTableSize> table)

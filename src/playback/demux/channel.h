@@ -202,7 +202,7 @@ i32 DemDecryptData(DEM_CHN &chn, u32 kind); // DEM_BUF_TYPE
 bool DemVideoEncTypeCheck(u32 type, u32 &code);
 bool DemAudEncTypeCheck(u32 type, u32 &code);
 bool DemPrivateTypeCheck(u32 type, u32 &code);
-u32 Demux_audioSampleRateByCodec(u32 code);
+u32 Demux_audioSampleRateByCodec(u32 code); // kept for its name
 
 /** Gives up the frame in progress. */
 void dropFrame(DEM_CHN &chn);

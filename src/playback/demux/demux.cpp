@@ -84,25 +84,11 @@ i32 Dem_SetOrgBuf(const DEM_BUF_PRM *prm)
 
 void describeLibraries(DEM_CHN &chn)
 {
-    // The payload types by which doors call their codecs.
-    chn.rtp.param = {.callback = nullptr,
-                     .user = nullptr,
-                     .mem = nullptr,
-                     .mem_size = 0,
-                     .tracks = {{RTP_VIDEO_H264, 96},
-                                {RTP_VIDEO_JPEG, 26},
-                                {RTP_PRIVATE, 112},
-                                {RTP_AUDIO_G711U, 0},
-                                {RTP_AUDIO_G711A, 8},
-                                {RTP_AUDIO_G722, 98},
-                                {RTP_AUDIO_PCM, 5},
-                                {RTP_AUDIO_G726, 102},
-                                {RTP_AUDIO_AAC, 104},
-                                {RTP_AUDIO_MPEG, 14},
-                                {RTP_AUDIO_AAC_RAW, 100},
-                                {RTP_AUDIO_DVI4, 6},
-                                {RTP_AUDIO_OPUS, 115}},
-                     .trackCount = 13};
+    RTPDEMUX_PARAM &rtp = chn.rtp.param;
+    rtp = {};
+    for (const dsp::PayloadType &payload : dsp::payloadTypes)
+        if (payload.codec)
+            rtp.tracks[rtp.trackCount++] = {payload.codec, payload.number};
     chn.ps.param = {};
     chn.ps.param.format = MPEG2_FORMAT_PS;
     chn.ps.param.capacity = 40;
@@ -114,7 +100,7 @@ void describeLibraries(DEM_CHN &chn)
     toPs.copiesDescriptors = 1;
     toPs.maxPes = 0xFFD8;
     toPs.streamFlags = PACK_HAS_VIDEO | PACK_HAS_AUDIO | PACK_HAS_PRIVATE;
-    toPs.videoPayloadType = 96;
+    toPs.videoPayloadType = dsp::filmPayload;
     toPs.videoStreamType = PACK_STREAM_H264;
     toPs.audioStreamType = PACK_STREAM_G711U;
     toPs.stream.reserved1 = PACK_STREAM_PRIVATE;
@@ -122,7 +108,7 @@ void describeLibraries(DEM_CHN &chn)
     constexpr u32 ssrc = 0x88776655;
     PSTORTP_PARAM &toRtp = chn.psToRtp.param;
     toRtp = {};
-    toRtp.videoPayloadType = 96;
+    toRtp.videoPayloadType = dsp::filmPayload;
     toRtp.mtu = 1400;
     toRtp.sendsDescriptors = 1;
     toRtp.ssrc[0] = toRtp.ssrc[1] = toRtp.ssrc[2] = ssrc;

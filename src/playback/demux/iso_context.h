@@ -38,13 +38,15 @@ struct ISODEMUX_TABLE {
 struct ISODEMUX_CURSOR {
     u32 entry;
     u32 first; // sample with which the run begins
-    u64 time;  // of that sample
+    u64 time;  // of that sample; of chunks how many samples are before it
 };
 
 struct ISODEMUX_TRACK {
     u32 handler; // 0: free, or dropped
     u32 timescale;
     u64 duration;
+    u64 begin;      // its part before is not to be played
+    u32 startMs;    // of its time 0 in the film; can lie before that of the film
     u32 sampleSize; // 0: listed in `sizes`
     u32 sampleCount;
     u32 hasLargeOffsets;
@@ -83,6 +85,7 @@ struct ISODEMUX_STREAM {
 
 /** All that belongs to one film; the next one in the same stream begins with zeros. */
 struct ISODEMUX_FILM {
+    u32 timescale;
     u32 trackCount;
     ISODEMUX_STREAM streams[dsp::isoKindCount];
     u32 hasComposition;
@@ -166,6 +169,11 @@ struct IsoBoxReader {
     u32 (*read)(ISODEMUX_CTX &ctx, IsoBox box);
 };
 
+constexpr u32 toMs(u64 time, u32 timescale)
+{
+    return timescale == 0 ? 0 : static_cast<u32>(time * 1000 / timescale);
+}
+
 /**
  * Hands the boxes of a region to their readers until one fails. `status` is the answer when the
  * first box has no reader, 0 when it need not have one.
@@ -196,8 +204,8 @@ u32 iso_fclose(FILE **file);
 u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 track, u64 *offset, u32 *size);
 /** In milliseconds. `isZeroDuration` is set for video only and may be NULL. */
 u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 track, u32 *time, u32 *isZeroDuration);
-/** When a sample is to be decoded; pictures can be shown in another order. */
-u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample, u32 shownMs);
+/** When a sample is to be decoded, by the film's clock; pictures can be shown in another order. */
+u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample);
 /** How long the samples of the index last, in units of the track. */
 u64 listedTime(ISODEMUX_TRACK &track);
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample);

@@ -72,7 +72,7 @@ struct ISODEMUX_OUTPUT {
     u32 privateDuration;
     u32 textType;
     u32 textDuration;
-    u32 decodeTime; // of streams, milliseconds: pictures can be shown in another order
+    u32 decodeTime; // of streams, by the clock that all tracks share; can lie before its 0
 };
 
 enum ISODEMUX_LOCATE : u32 {

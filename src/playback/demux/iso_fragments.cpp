@@ -249,7 +249,8 @@ u32 get_frame_param(ISODEMUX_CTX &ctx)
         const u64 start = track.run.dataStart;
         track.run.dataStart += sample.size;
         ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
-        film.output.time_stamp = film.output.decodeTime = stream.timeMs;
+        film.output.time_stamp = stream.timeMs;
+        film.output.decodeTime = track.startMs + stream.timeMs;
         setElapsed(stream, track, stream.elapsed + sample.duration);
         film.fragment.track = get_next_track_num(film);
 

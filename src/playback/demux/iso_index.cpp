@@ -132,13 +132,27 @@ u32 readMinf(ISODEMUX_CTX &ctx, IsoBox box)
     return walkBoxes(ctx, box.payload(), readers);
 }
 
+/** The headers of films and tracks begin alike: with two dates. */
+u32 readTimescale(ByteReader &in, bool isLong)
+{
+    in.skip(isLong ? 19 : 11);
+    return in.word();
+}
+
+u32 readMvhd(ISODEMUX_CTX &ctx, IsoBox box)
+{
+    ByteReader in(box.payload());
+    const bool isLong = in.byte() == 1;
+    ctx.film.timescale = readTimescale(in, isLong);
+    return ISODEMUX_OK;
+}
+
 u32 readMdhd(ISODEMUX_CTX &ctx, IsoBox box)
 {
     ByteReader in(box.region);
     const bool isLong = in.byte() == 1;
-    in.skip(isLong ? 19 : 11);
     ISODEMUX_TRACK &track = current(ctx);
-    track.timescale = in.word();
+    track.timescale = readTimescale(in, isLong);
     track.duration = in.word();
     if (isLong)
         track.duration = track.duration << 32 | in.word();
@@ -166,10 +180,43 @@ u32 readMdia(ISODEMUX_CTX &ctx, IsoBox box)
     return walkBoxes(ctx, box.payload(), readers, ISODEMUX_ERR_FORMAT);
 }
 
+/** Empty edits at the front let the track wait. The first other one tells where it begins. */
+u32 readElst(ISODEMUX_CTX &ctx, IsoBox box)
+{
+    ByteReader in(box.payload());
+    const bool isLong = in.byte() == 1;
+    const u64 nowhere = isLong ? ~u64{0} : ~u32{0};
+    const auto number = [&] {
+        const u64 first = in.word();
+        return isLong ? first << 32 | in.word() : first;
+    };
+    in.skip(3);
+    u64 wait = 0;
+    u64 begin = nowhere;
+    for (u32 left = in.word(); left != 0 && begin == nowhere && in.isWhole(); left--) {
+        const u64 length = number();
+        begin = number();
+        wait += begin == nowhere ? length : 0;
+        in.skip(4); // speed
+    }
+    ISODEMUX_TRACK &track = current(ctx);
+    track.startMs = toMs(wait, ctx.film.timescale);
+    track.begin = begin == nowhere ? 0 : begin;
+    return ISODEMUX_OK;
+}
+
+u32 readEdts(ISODEMUX_CTX &ctx, IsoBox box)
+{
+    static constexpr IsoBoxReader readers[] = {{codecTag("elst"), readElst}};
+    walkBoxes(ctx, box.payload(), readers);
+    return ISODEMUX_OK;
+}
+
 /** A track that cannot be read ends the index; those before it play. */
 u32 readTrak(ISODEMUX_CTX &ctx, IsoBox box)
 {
-    static constexpr IsoBoxReader readers[] = {{codecTag("mdia"), readMdia}};
+    static constexpr IsoBoxReader readers[] = {{codecTag("edts"), readEdts},
+                                               {codecTag("mdia"), readMdia}};
     ISODEMUX_FILM &film = ctx.film;
     if (film.trackCount == isoTrackMax)
         return ISODEMUX_ERR_UNSUPPORT;
@@ -179,6 +226,7 @@ u32 readTrak(ISODEMUX_CTX &ctx, IsoBox box)
         track = {};
         return film.trackCount == 0 ? status : ISODEMUX_END;
     }
+    track.startMs -= toMs(track.begin, track.timescale);
     if (track.handler != 0)
         film.streams[kindOf(track.handler)].track = static_cast<i32>(film.trackCount);
     film.trackCount++;
@@ -440,7 +488,8 @@ u32 walkBoxes(ISODEMUX_CTX &ctx, std::span<const u8> region, std::span<const Iso
 
 u32 readIndex(ISODEMUX_CTX &ctx, std::span<const u8> moov)
 {
-    static constexpr IsoBoxReader tracks[] = {{codecTag("trak"), readTrak}};
+    static constexpr IsoBoxReader tracks[] = {{codecTag("mvhd"), readMvhd},
+                                              {codecTag("trak"), readTrak}};
     static constexpr IsoBoxReader fragments[] = {{codecTag("mvex"), readMvex}};
     ISODEMUX_FILM &film = ctx.film;
     for (ISODEMUX_STREAM &stream : film.streams)

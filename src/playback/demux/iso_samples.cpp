@@ -18,6 +18,7 @@ struct Chunk {
     u32 index;
     u32 firstSample;
     u32 samples;
+    u64 samplesBefore; // also where each byte is one
 };
 
 /** One run of `stsc`. */
@@ -52,10 +53,12 @@ u32 get_chunk_info(ISODEMUX_TRACK &track, u32 sample, Chunk &chunk)
             return ISODEMUX_ERR_FORMAT;
         const u32 index = (sample - cursor.first) / run.units;
         if (index < run.chunks) {
-            chunk = {run.firstChunk + index, cursor.first + index * run.units, run.samples};
+            chunk = {run.firstChunk + index, cursor.first + index * run.units, run.samples,
+                     cursor.time + u64{index} * run.samples};
             return ISODEMUX_OK;
         }
         cursor.first += run.chunks * run.units;
+        cursor.time += u64{run.chunks} * run.samples;
     }
     return ISODEMUX_ERR_FORMAT; // and so for all samples behind it, without another search
 }
@@ -300,14 +303,16 @@ u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 index, u32 *time, u3
     return ISODEMUX_OK;
 }
 
-u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample, u32 shownMs)
+u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample)
 {
+    u64 time = 0;
     u32 delta = 0;
-    if (track.ctts.count == 0 || track.timescale == 0 ||
-        !findRun(track.stts, track.timeCursor, sample, delta))
-        return shownMs;
-    const u64 ticks = track.timeCursor.time + u64{sample - track.timeCursor.first} * delta;
-    return static_cast<u32>(ticks * 1000 / track.timescale);
+    Chunk chunk;
+    if (hasByteSamples(track))
+        time = get_chunk_info(track, sample, chunk) == ISODEMUX_OK ? chunk.samplesBefore : 0;
+    else if (findRun(track.stts, track.timeCursor, sample, delta))
+        time = track.timeCursor.time + u64{sample - track.timeCursor.first} * delta;
+    return track.startMs + toMs(time, track.timescale);
 }
 
 u64 listedTime(ISODEMUX_TRACK &track)

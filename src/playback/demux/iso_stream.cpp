@@ -133,7 +133,7 @@ u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
     frame.status =
         get_timestamp_by_num(ctx, frame.sample, stream.track, &stream.timeMs, &film.isZeroDuration);
     film.output.time_stamp = stream.timeMs;
-    film.output.decodeTime = decodeTimeOf(film.tracks[frame.track], frame.sample, stream.timeMs);
+    film.output.decodeTime = decodeTimeOf(film.tracks[frame.track], frame.sample);
     if (frame.status == ISODEMUX_OK)
         frame.status = get_sample_description(ctx, frame.track, frame.size);
     if (frame.size > isoBufferSize)

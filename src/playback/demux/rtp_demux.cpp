@@ -13,7 +13,6 @@ namespace {
 
 constexpr u32 headerSize = 12;
 constexpr u32 recordHeadSize = 4; // of header extensions and private records
-constexpr u32 privatePayloadType = 112;
 
 enum ExtensionProfile : u32 {
     profileElements = 0x1000,
@@ -73,7 +72,7 @@ RtpDemuxer::RtpDemuxer(const RTPDEMUX_PARAM &param, u8 *buffers)
     }
     if (!trackCount_ || tracks_[trackCount_ - 1].codec != RTP_PRIVATE) {
         tracks_[trackCount_].codec = RTP_PRIVATE;
-        tracks_[trackCount_].payloadType = privatePayloadType;
+        tracks_[trackCount_].payloadType = privatePayload;
         trackCount_++;
     }
 }
@@ -163,7 +162,7 @@ bool RtpDemuxer::takeExtension(Payload &payload)
         return true;
     }
     const bool isRecord = profile != profileOneByte && profile != profileElements &&
-                          track_->payloadType == privatePayloadType && payload.empty();
+                          track_->payloadType == privatePayload && payload.empty();
     return !isRecord || takePrivateRecord(extension);
 }
 

@@ -2,33 +2,8 @@
 // caller's memory, without threads or locks. Called by the demultiplexing dispatcher.
 #pragma once
 
+#include "pack/payload_types.h"
 #include "playback/demux/stream_info.h"
-
-/** Four letters as one word: the codecs of RTP tracks and MP4 films. */
-constexpr u32 codecTag(const char (&letters)[5])
-{
-    return u32{u8(letters[0])} << 24 | u8(letters[1]) << 16 | u8(letters[2]) << 8 | u8(letters[3]);
-}
-
-enum RTP_CODEC : u32 {
-    RTP_VIDEO_H264 = codecTag("H264"),
-    RTP_VIDEO_H265 = codecTag("H265"),
-    RTP_VIDEO_JPEG = codecTag("JPEG"),
-    RTP_VIDEO_SVAC = codecTag("SVAC"),
-    RTP_VIDEO_MPG4 = codecTag("MP4V"),
-    RTP_VIDEO_MPG2 = codecTag("MP2V"),
-    RTP_AUDIO_MPEG = codecTag("MPA "),
-    RTP_AUDIO_G722 = codecTag("G722"),
-    RTP_AUDIO_G726 = codecTag("G726"),
-    RTP_AUDIO_AAC = codecTag("AAC\0"),
-    RTP_AUDIO_AAC_RAW = codecTag("AAC\1"),
-    RTP_AUDIO_G711A = codecTag("PCMA"),
-    RTP_AUDIO_G711U = codecTag("PCMU"),
-    RTP_AUDIO_PCM = codecTag("RPCM"),
-    RTP_AUDIO_OPUS = codecTag("OPUS"),
-    RTP_AUDIO_DVI4 = codecTag("DVI4"),
-    RTP_PRIVATE = 0xBDBF,
-};
 
 enum RtpDemuxStatus : u32 {
     RTPDEMUX_OK = 0,

@@ -5,7 +5,7 @@
 #include "pack/adts.h"
 #include "pack/byte_reader.h"
 #include "platform/log.h"
-#include "playback/convert/payload_types.h"
+#include "playback/convert/received_payloads.h"
 #include "playback/demux/channel.h"
 #include "playback/vdec_tsk.h"
 
@@ -38,14 +38,8 @@ DSC_AUDIO_INFO soundInfo(const RTPDEMUX_OUTPUT &output)
 /** What the time stamps of sound count in a second. */
 u32 soundClock(const RTPDEMUX_OUTPUT &output, u32 aacRate)
 {
-    constexpr u32 mpegClock = 90000;
-    if (output.output_type == RTP_AUDIO_AAC)
-        return aacRate;
-    if (output.output_type == RTP_AUDIO_MPEG)
-        return mpegClock;
-    u32 code = 0;
-    DemAudEncTypeCheck(output.output_type, code);
-    return Demux_audioSampleRateByCodec(code);
+    const PayloadType *payload = findPayloadType(&PayloadType::codec, output.output_type);
+    return payload && payload->clockRate ? payload->clockRate : aacRate;
 }
 
 void RtpDemAudioFrame(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)

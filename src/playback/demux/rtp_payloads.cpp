@@ -5,7 +5,7 @@
 
 #include "pack/byte_reader.h"
 #include "pack/video_codec.h"
-#include "playback/convert/payload_types.h"
+#include "playback/convert/received_payloads.h"
 #include "playback/demux/rtp_demuxer.h"
 
 namespace dsp {

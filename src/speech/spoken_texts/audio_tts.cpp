@@ -216,7 +216,7 @@ i32 Audio_ttsCbFunProc(DSP_CB_INFO *info, void *data, u32 size)
 void sendPiece(std::unique_lock<std::mutex> &guard)
 {
     LOG_INFO("----------- to call callback fun: ---------");
-    LOG_WARN("call back sample rate %d", tts.settings.sampleRate);
+    LOG_INFO("call back sample rate %d", tts.settings.sampleRate);
     u32 size;
     u8 *file = tts.ring.finishFile(tts.settings.sampleRate, size);
     DSP_CB_INFO info = {};

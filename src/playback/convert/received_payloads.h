@@ -1,42 +1,14 @@
-// What the payloads of the device's RTP streams carry, as program streams number it. For the
-// demultiplexer and both converters.
+// Looks into received RTP payloads, for the demultiplexer and the converter to program streams.
 #pragma once
 
 #include <algorithm>
-#include <iterator>
 #include <span>
 
 #include "pack/byte_reader.h"
-#include "pack/packer.h"
 #include "pack/video_codec.h"
 #include "picture/jpeg_segments.h"
 
 namespace dsp {
-
-constexpr u32 otherG726 = 0x98; // a second number of it
-
-struct PayloadType {
-    u32 payloadType;
-    bool isVideo;
-    u32 streamType;
-};
-
-/** Of a payload type with several numbers the first one is written. */
-inline constexpr PayloadType payloadTypes[] = {
-    {0, false, PACK_STREAM_G711U},        {8, false, PACK_STREAM_G711A},
-    {14, false, PACK_STREAM_MPEG1_AUDIO}, {14, false, PACK_STREAM_MPEG2_AUDIO},
-    {26, true, PACK_STREAM_MJPEG},        {32, true, PACK_STREAM_MPEG2},
-    {98, false, PACK_STREAM_G722},        {100, false, 0xA6},
-    {102, false, PACK_STREAM_G726},       {102, false, otherG726},
-    {104, false, PACK_STREAM_AAC},        {115, false, 0xA5},
-};
-
-/** The first row with this value; null for none. */
-constexpr const PayloadType *findPayloadType(u32 PayloadType::*field, u32 value)
-{
-    const auto *row = std::ranges::find(payloadTypes, value, field);
-    return row == std::end(payloadTypes) ? nullptr : row;
-}
 
 /** The type of an H.265 unit. 64 for other layers than the first: an H.264 slice could pass for
  * them. */

@@ -1,0 +1,100 @@
+#include "playback/waiting_frames.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+#include <span>
+#include <utility>
+
+#include "playback/ring_readers.h"
+
+namespace dsp {
+namespace {
+
+constexpr u32 mostBytes = 2 << 20;
+constexpr i32 longestMs = 2000; // that a film without sound is read ahead
+
+/** How much later the second one is; clocks can wrap. */
+i32 timeBetween(const WaitingFrame &first, const WaitingFrame &second)
+{
+    return static_cast<i32>(second.frame.timeMs - first.frame.timeMs);
+}
+
+bool isPicture(const DEM_BUF &frame)
+{
+    return frame.bufType == DEM_BUF_VIDEO;
+}
+
+/**
+ * Whether a frame goes in front of one that waits. Those of a kind keep their order, also pictures
+ * that are shown in another one. Sound goes ahead of its time, but a film begins with a picture.
+ */
+bool overtakes(const WaitingFrame &late, const WaitingFrame &waiting)
+{
+    const bool isLatePicture = isPicture(late.frame);
+    if (isLatePicture == isPicture(waiting.frame) || late.film != waiting.film)
+        return false;
+    const WaitingFrame &picture = isLatePicture ? late : waiting;
+    const WaitingFrame &sound = isLatePicture ? waiting : late;
+    const i32 wait = timeBetween(sound, picture);
+    const bool isSoundFirst = wait > (picture.isFirst ? 0 : -soundLeadMs);
+    return isSoundFirst != isLatePicture && std::abs(wait) <= longestSlideMs;
+}
+
+} // namespace
+
+bool WaitingFrames::hasRoom(u32 length) const
+{
+    return isEmpty() || size_ + length <= mostBytes;
+}
+
+void WaitingFrames::add(const DEM_BUF &frame, u32 readIdx)
+{
+    Medium &own = isPicture(frame) ? pictures_ : sounds_;
+    const Medium &other = isPicture(frame) ? sounds_ : pictures_;
+    const bool isFirst =
+        own.film == 0 || static_cast<i32>(own.timeMs - frame.timeMs) > longestIntervalMs;
+    if (isFirst)
+        own.film = std::max(own.film + 1, other.film);
+    own.timeMs = frame.timeMs;
+
+    const std::span<const u8> data(frame.addr, frame.dataLen);
+    WaitingFrame copy = {frame, {data.begin(), data.end()}, readIdx, count_++, own.film, isFirst};
+    for (u8 *DEM_BUF::*part : {&DEM_BUF::addr, &DEM_BUF::vpsAddr, &DEM_BUF::spsAddr,
+                               &DEM_BUF::ppsAddr, &DEM_BUF::bodyAddr})
+        if (frame.*part)
+            copy.frame.*part = copy.data.data() + (frame.*part - frame.addr);
+    size_ += frame.dataLen;
+
+    auto place = frames_.end();
+    while (place != frames_.begin() && overtakes(copy, *std::prev(place)))
+        --place;
+    frames_.insert(place, std::move(copy));
+}
+
+bool WaitingFrames::isFirstDue() const
+{
+    if (isEmpty())
+        return false;
+    const WaitingFrame &first = frames_.front();
+    const auto isAlike = [&first](const WaitingFrame &other) {
+        return isPicture(other.frame) == isPicture(first.frame);
+    };
+    return std::abs(timeBetween(first, frames_.back())) >= longestMs ||
+           !std::ranges::all_of(frames_, isAlike);
+}
+
+WaitingFrame WaitingFrames::takeFirst()
+{
+    WaitingFrame first = std::move(frames_.front());
+    frames_.pop_front();
+    size_ -= first.frame.dataLen;
+    return first;
+}
+
+u32 WaitingFrames::readIdx() const
+{
+    return std::ranges::min_element(frames_, {}, &WaitingFrame::number)->readIdx;
+}
+
+} // namespace dsp
