@@ -488,6 +488,17 @@ TEST(Demux, ACallEndsAlsoWithoutAFrame)
     }
 }
 
+/** Each of its words can look like the beginning of a packet. */
+TEST(Demux, ForeignDataIsToldOnce)
+{
+    Bytes foreign;
+    for (u32 i = 0; i < 1000; i++)
+        foreign.insert(foreign.end(), {0x88, 0x77, 0x66, 0x55});
+    Ring ring(10007, DEM_RTP, DEM_RTP);
+    ring.play(foreign);
+    EXPECT_EQ(test::logged("search rtp packet failed"), 1U);
+}
+
 TEST(Demux, AFilmThatCannotBeReadSaysSoOnce)
 {
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);

@@ -468,16 +468,14 @@ Bytes repeat(u32 count, const Bytes &part)
     return all;
 }
 
-/** One track of pictures. `sizes` has the sizes of its samples, or the one that all of them have.
- */
-Bytes makeIndex(const Bytes &times, const Bytes &sizes, u32 samples, u32 start)
+/** One track of pictures, with its times, sizes, samples of each chunk, and places of chunks. */
+Bytes makeIndex(const Bytes &times, const Bytes &sizes, const Bytes &runs, const Bytes &chunks)
 {
     constexpr u32 entrySize = 86;
     const Bytes entry =
         join({words({0, 1, entrySize}), {'a', 'v', 'c', '1'}, Bytes(entrySize - 8)});
-    const Bytes tables =
-        join({box("stsd", entry), box("stts", times), box("stsz", sizes),
-              box("stsc", words({0, 1, 1, samples, 1})), box("stco", words({0, 1, start}))});
+    const Bytes tables = join({box("stsd", entry), box("stts", times), box("stsz", sizes),
+                               box("stsc", runs), box("stco", chunks)});
     const Bytes handler = join({words({0, 0}), {'v', 'i', 'd', 'e'}, Bytes(13)});
     const Bytes media = join({box("mdhd", words({0, 0, 0, 1000, 1000, 0})), box("hdlr", handler),
                               box("minf", box("stbl", tables))});
@@ -487,16 +485,25 @@ Bytes makeIndex(const Bytes &times, const Bytes &sizes, u32 samples, u32 start)
 TEST(IsoDemux, TakesNoLongerThanAFilmIs)
 {
     constexpr u32 count = 1'000'000;
+    const Bytes oneTime = words({0, 1, count, 1});
+    const Bytes oneChunk = words({0, 1, 1, count, 1});
+    const Bytes small = words({0, 1, count});
     constexpr u32 emptyCount = 400'000;
-    const Bytes oneRun = words({0, 1, count, 1});
-    const Bytes emptyRuns = join({words({0, 100'000}), repeat(100'000, words({0, 1}))});
+    constexpr u32 lostCount = 10'000;
+    Bytes lostRuns = words({0, 2 * lostCount});
+    Bytes lostChunks = lostRuns;
+    for (u32 i = 0; i < lostCount; i++) {
+        std::ranges::copy(words({2 * i + 1, 90'000, 1, 2 * i + 2, 1, 1}),
+                          std::back_inserter(lostRuns));
+        std::ranges::copy(words({~0U, 400'000 + i}), std::back_inserter(lostChunks));
+    }
     const auto run = [](u32 samples) { return box("trun", words({0, samples})); };
     const struct {
         const char *name;
         Bytes index;
     } cases[] = {
         {"runs whose sizes add up to 2^64",
-         join({makeIndex(words({0, 0}), words({0, 0, 0}), 0, 0),
+         join({makeIndex(words({0, 0}), words({0, 0, 0}), words({0, 0}), words({0, 0})),
                box("moof", box("traf", join({box("tfhd", words({0x10, 1, 1U << 31})), run(~0U),
                                              run(~0U), run(2)})))})},
         {"boxes behind each other",
@@ -504,9 +511,13 @@ TEST(IsoDemux, TakesNoLongerThanAFilmIs)
                                        repeat(300, join({box("stbl"), box("stts", Bytes(8))})),
                                        repeat(2000, box("free"))})))},
         {"empty samples at the beginning",
-         makeIndex(oneRun, join({words({0, 0, emptyCount}), Bytes(4 * emptyCount)}), emptyCount,
-                   0)},
-        {"samples without a time", makeIndex(emptyRuns, words({0, 1, count}), count, 801'000)},
+         makeIndex(oneTime, join({words({0, 0, emptyCount}), Bytes(4 * emptyCount)}), oneChunk,
+                   words({0, 1, 0}))},
+        {"samples without a time",
+         makeIndex(join({words({0, 100'000}), repeat(100'000, words({0, 1}))}), small, oneChunk,
+                   words({0, 1, 801'000}))},
+        {"lost samples between others",
+         makeIndex(oneTime, words({0, 1, ~0U}), lostRuns, lostChunks)},
     };
     h264Clip();
     for (const auto &[name, index] : cases) {

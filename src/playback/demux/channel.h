@@ -147,8 +147,11 @@ std::span<u8> ringWindow(DEM_CHN &chn, u32 limit, bool isJoined = false);
 /** Whether ringWindow has more to give when it joins. */
 bool canJoin(const DEM_CHN &chn, size_t windowLength);
 
-/** What `process` answers when it can go on with what it has left, though it has taken nothing. */
-constexpr i32 readOn = 1;
+/** What `process` can answer besides a status, when it has more to do with what it has left. */
+enum ReadStep : i32 {
+    readOn = 1,
+    readLater = 2, // much has been done: a stop may be waiting
+};
 
 /**
  * Hands a library windows of the ring until a frame is out. `process` takes one, says what it has
@@ -166,7 +169,7 @@ i32 readWindows(DEM_CHN &chn, u32 limit, Process process)
             return -1;
         const u32 consumed = static_cast<u32>(window.size()) - left;
         consume(chn, consumed);
-        if (chn.isfrmOut)
+        if (chn.isfrmOut || status == readLater)
             return 0;
         if (status != 0 && status != readOn && status != DEM_ERR_NEED_DATA)
             return status;

@@ -551,7 +551,6 @@ i32 dsp::Dem_GetErrCode(u32 demType, u32 status)
         {DEM_MP4,
          "ISODemux_Process failed, ret=%x",
          {{ISODEMUX_NEED_DATA, DEM_ERR_NEED_DATA},
-          {ISODEMUX_FRAG_END, DEM_ERR_NEED_DATA},
           {ISODEMUX_ERR_PARAM, DEM_ERR_LIB_PARAM},
           {ISODEMUX_ERR_FORMAT, DEM_ERR_DATA}}},
         {DEM_PS_TO_RTP,

@@ -108,6 +108,7 @@ struct ISODEMUX_FILM {
     u32 copied;  // bytes of it in the index buffer
     u32 isMediaFound;
     u64 mediaEnd; // offset in the film
+    u32 lost;     // samples since the last frame
     struct {
         u32 isActive;
         u32 track;

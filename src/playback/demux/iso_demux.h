@@ -8,7 +8,7 @@
 enum ISODEMUX_STATUS : u32 {
     ISODEMUX_OK = 0, // output, when there is a frame
     ISODEMUX_NEED_DATA = 2,
-    ISODEMUX_FRAG_END = 3, // as ISODEMUX_NEED_DATA; only then a fragment has no more frames
+    ISODEMUX_FRAG_END = 3, // a part of the film is over, or another film begins: call again
     ISODEMUX_ERR_PARAM = 0x80000001,
     ISODEMUX_ERR_FILE = 0x80000002,
     ISODEMUX_ERR_UNSUPPORT = 0x80000003,

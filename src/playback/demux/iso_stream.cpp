@@ -98,7 +98,8 @@ i32 findFirst(ISODEMUX_CTX &ctx)
 
 /**
  * Chooses the next sample. One that has passed by, or lies outside the media data, is lost. An
- * index can list billions of these: after so many in a row nothing more is expected of the film.
+ * index can list billions of these: after so many without a frame nothing more is expected of the
+ * film.
  */
 u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
 {
@@ -115,9 +116,8 @@ u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
             return status;
         film.streams[kind].next++;
     } else {
-        u32 lost = 0;
         do {
-            kind = lost++ <= mostLost ? findFirst(ctx) : -1;
+            kind = film.lost++ <= mostLost ? findFirst(ctx) : -1;
             if (kind < 0)
                 return ISODEMUX_END;
             film.streams[kind].next++;
@@ -173,23 +173,27 @@ u32 get_stream_frame(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
     if (status != ISODEMUX_OK)
         return status;
     frame.isActive = 0;
-    return frame.status == ISODEMUX_OK
-               ? restore_frame_data(ctx, frame.track, frame.sample, frame.size)
-               : frame.status;
+    if (frame.status != ISODEMUX_OK)
+        return frame.status;
+    status = restore_frame_data(ctx, frame.track, frame.sample, frame.size);
+    if (film.output.dataLen != 0)
+        film.lost = 0;
+    return status;
 }
 
 u32 readFilm(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
 {
     ISODEMUX_FILM &film = ctx.film;
     u32 status = parse_init_index(ctx);
-    if (status == ISODEMUX_OK && film.isPlain) {
-        status = get_stream_frame(ctx, param);
-        if (status != ISODEMUX_END || !film.hasFragments)
-            return status;
-        beginFragments(film);
-        status = ISODEMUX_OK;
-    }
-    return status == ISODEMUX_OK ? get_one_frame(ctx) : status;
+    if (status != ISODEMUX_OK)
+        return status;
+    if (!film.isPlain)
+        return get_one_frame(ctx);
+    status = get_stream_frame(ctx, param);
+    if (status != ISODEMUX_END || !film.hasFragments)
+        return status;
+    beginFragments(film);
+    return ISODEMUX_FRAG_END;
 }
 
 } // namespace
@@ -268,11 +272,12 @@ u32 gather(ISODEMUX_CTX &ctx, u8 *block, u32 &gathered, u32 size)
 
 u32 get_frame_from_net(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
 {
-    constexpr u32 mostFilms = 4; // in a row without a frame
-    u32 status = isoFilmBegins;
-    for (u32 films = 0; status == isoFilmBegins && films < mostFilms; films++)
+    // One index a call: each can take long.
+    const bool isBetweenFilms = !ctx.film.isIndexRead;
+    u32 status = readFilm(ctx, param);
+    if (status == isoFilmBegins && isBetweenFilms)
         status = readFilm(ctx, param);
-    return status == isoFilmBegins ? u32{ISODEMUX_NEED_DATA} : status;
+    return status == isoFilmBegins ? u32{ISODEMUX_FRAG_END} : status;
 }
 
 } // namespace dsp

@@ -76,27 +76,26 @@ void takeOutput(DEM_CHN &chn, const ISODEMUX_OUTPUT &output)
 
 i32 Mp4Unpack(DEM_CHN &chn)
 {
-    constexpr i32 filmEnds = -2;
-    const i32 result =
-        readWindows(chn, DEM_WINDOW_MAX, [&chn](std::span<u8> window, u32 &left) -> i32 {
-            ISODEMUX_PROCESS_PARAM &call = chn.mp4.call;
-            call = {};
-            call.data = window.data();
-            call.length = static_cast<u32>(window.size());
-            const u32 status = ISODemux_Process(&call, chn.mp4.handle);
-            left = call.remaining;
-            if (status == ISODEMUX_END)
-                return filmEnds;
-            if (status != ISODEMUX_OK)
-                return Dem_GetErrCode(DEM_MP4, status);
-            if (call.output && call.output->dataLen != 0)
-                takeOutput(chn, *call.output);
-            return readOn; // a fragment has been taken as a whole
-        });
-    if (result != filmEnds)
-        return result;
-    LOG_INFO("mp4 file demux finish!");
-    return Mp4DemReCreate(chn);
+    return readWindows(chn, DEM_WINDOW_MAX, [&chn](std::span<u8> window, u32 &left) -> i32 {
+        ISODEMUX_PROCESS_PARAM &call = chn.mp4.call;
+        call = {};
+        call.data = window.data();
+        call.length = static_cast<u32>(window.size());
+        const u32 status = ISODemux_Process(&call, chn.mp4.handle);
+        left = call.remaining;
+        if (status == ISODEMUX_FRAG_END)
+            return readLater;
+        if (status == ISODEMUX_END) {
+            LOG_INFO("mp4 file demux finish!");
+            const i32 failure = Mp4DemReCreate(chn);
+            return failure != 0 ? failure : i32{readLater};
+        }
+        if (status != ISODEMUX_OK)
+            return Dem_GetErrCode(DEM_MP4, status);
+        if (call.output && call.output->dataLen != 0)
+            takeOutput(chn, *call.output);
+        return readOn; // a fragment has been taken as a whole
+    });
 }
 
 } // namespace dsp

@@ -51,8 +51,11 @@ struct Unit {
     u32 length; // of the packet
 };
 
-/** What stands at the read index. */
-Unit readUnit(const DEM_CHN &chn)
+/**
+ * What stands at the read index. In foreign data each word can look like a unit: `isLogged` is set
+ * for the first one alone.
+ */
+Unit readUnit(const DEM_CHN &chn, bool isLogged)
 {
     const RingBytes bytes(chn, chn.readIdx);
     const bool isMarked = bytes.isMarker();
@@ -65,7 +68,8 @@ Unit readUnit(const DEM_CHN &chn)
 
     const u32 at = isMarked ? markerSize : 0;
     if (isMarked && !bytes.isPrefix(at)) {
-        LOG_ERROR("search rtp packet failed %d %d", bytes[at], bytes[at + 1]);
+        if (isLogged)
+            LOG_ERROR("search rtp packet failed %d %d", bytes[at], bytes[at + 1]);
         return {Unit::none, 0, 0};
     }
     const u32 headerSize = at + prefixSize;
@@ -91,8 +95,9 @@ Unit readUnit(const DEM_CHN &chn)
                : next.isInterleaved();
     if (isNext)
         return unit;
-    LOG_WARN("rtp demux sync lost!%x %x %x %x pos %d nextPos %d", next[0], next[1], next[2],
-             next[3], chn.readIdx, nextPosition);
+    if (isLogged)
+        LOG_WARN("rtp demux sync lost!%x %x %x %x pos %d nextPos %d", next[0], next[1], next[2],
+                 next[3], chn.readIdx, nextPosition);
     return {Unit::none, 0, 0};
 }
 
@@ -106,7 +111,7 @@ i32 DemSearchPackStart(DEM_CHN &chn)
         LOG_WARN("RTP packets can't be played without a prefix with their length");
     u32 skipped = 0;
     while (chn.unreadLen > prefixSize) {
-        const Unit unit = readUnit(chn);
+        const Unit unit = readUnit(chn, skipped == 0);
         switch (unit.kind) {
         case Unit::incomplete:
             return -1;
