@@ -212,7 +212,8 @@ struct AUDIO_DNLINE_CHN {
     AUDIO_SWITCH rtbcActive;
     AUDIO_SWITCH bcActive;
     AUDIO_SWITCH loopbackActive;
-    std::atomic<u32> loopSrc; // the up-line channel whose loopRing is played
+    std::atomic<u32> loopSrc;   // the up-line channel whose loopRing is played
+    std::atomic<u32> loopIsNew; // as sdkTbIsNew
 };
 
 /** The mixer of a channel. Only channel 0 has one, and only on some boards. */

@@ -31,6 +31,7 @@ struct LiveBoard : PlayBoard {
         isActive[source] = isOn;
         switch (source) {
         case LOOPBACK:
+            line.loopIsNew = 1;
             line.loopbackActive = isOn;
             break;
         case TALKBACK:
@@ -186,6 +187,55 @@ TEST(PlaySources, CatchUpWithTalkThatHasPiledUp)
             isLive();
         for (u32 i = 0; i < 50; i++)
             EXPECT_TRUE(isLive()) << source;
+        host.set(source, false);
+    }
+}
+
+TEST(PlaySources, LoseSpeechToLatePacketsOnce)
+{
+    constexpr u32 ticks = 1500, latePeriod = 60, lateTicks = 4, most = 350 / 40;
+    for (u32 fastPeriod : {0, 100}) { // a sender whose clock is 1 % fast has a frame more in each
+        SCOPED_TRACE(fastPeriod);
+        LiveBoard host;
+        host.set(LiveBoard::TALKBACK, true);
+        u32 said = 0, heard = 0, delay = 0;
+        for (u32 i = 1; i <= ticks; i++) {
+            board::advanceClock(40);
+            said += fastPeriod && i % fastPeriod == 0 ? 2 : 1;
+            if (i % latePeriod < latePeriod - lateTicks)
+                while (host.tick < said)
+                    host.feed();
+            const i16 sample = host.next();
+            if (sample == 0)
+                continue;
+            heard++;
+            for (delay = 0; host.valueOf(LiveBoard::TALKBACK, host.tick - delay) != sample;)
+                ASSERT_LE(++delay, most) << "in turn " << i;
+        }
+        const u32 tooMany = fastPeriod ? ticks / fastPeriod : 0;
+        EXPECT_GT(heard + delay + tooMany, ticks * 99 / 100);
+    }
+}
+
+TEST(PlaySources, AreLiveRightBehindARing)
+{
+    LiveBoard host;
+    auto play = [](const void *data) {
+        u32 len = 640;
+        EXPECT_EQ(Audio_drvAoSendFrame(0, data, &len), 0);
+    };
+    for (LiveBoard::Source source :
+         {LiveBoard::TALKBACK, LiveBoard::LOOPBACK, LiveBoard::LOOPBACK}) {
+        for (u32 i = 0; i < 8; i++)
+            play(Samples(320, 400).data());
+        host.set(source, true);
+        for (u32 i = 0; i < 20; i++) {
+            host.feed();
+            board::advanceClock(40);
+            if (const i16 sample = host.next())
+                play(Samples(320, sample).data());
+        }
+        EXPECT_LE(dsp::soundAhead(0, 0), 100U) << source;
         host.set(source, false);
     }
 }

@@ -25,10 +25,13 @@ public:
     bool dropsFrame();
 
 private:
-    u32 excess_ = 0; // milliseconds that are to be dropped
-    u32 least_ = ~0U;
-    u32 goodTime_ = 0;     // when there was not too much
-    bool wasGood_ = false; // since the last drop: a host that always fills its ring loses no more
+    // In milliseconds.
+    u32 excess_ = 0;      // that is to be dropped
+    u32 least_ = ~0U;     // of what was too much
+    u32 goodTime_ = 0;    // when there was not too much
+    u32 dropped_ = 0;     // by the last drop, until the speaker has missed it
+    u32 reserve_ = 0;     // that late packets need: it may wait
+    bool wasGood_ = true; // since the last drop: a host that always fills its ring loses no more
 };
 
 } // namespace dsp

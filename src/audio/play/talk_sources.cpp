@@ -153,11 +153,12 @@ i32 Audio_drvGetSDKData(u32 chan, void **data, u32 *len, u32 *sampleRate)
     if (line.sdkTbIsNew.exchange(0)) {
         talk.decoder.restart();
         talk.backlog = {};
+        talk.backlog.giveUp(dsp::soundAhead(chan, chan)); // a ring was stopped
         talk.units = talk.frames = 0;
     }
     const u32 waitingUnits = SystemPrm_countTalkBackPool();
     talk.backlog.look(outputBacklog(chan, chan, AUDIO_MIX_TALKBACK) +
-                      (talk.units ? waitingUnits * talk.frames * frameTime / talk.units : 0));
+                      (talk.units ? u64(waitingUnits) * talk.frames * frameTime / talk.units : 0));
     auto readUnit = [&] {
         u32 length;
         if (SystemPrm_readTalkBackPool(chan, talk.unit, &length) != 0)
@@ -191,12 +192,17 @@ i32 Audio_drvGiveUpSDKData(u32 chan)
 
 i32 Audio_drvGetLoopBackData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
-    const u32 source = g_stAudioDrvStatus.dnLine[chan].loopSrc;
+    AUDIO_DNLINE_CHN &line = g_stAudioDrvStatus.dnLine[chan];
+    const u32 source = line.loopSrc;
     AUDIO_LOOP_RING &ring = g_stAudioDrvStatus.upLine[source].loopRing;
     *sampleRate = g_stAudioDrvStatus.procPrm[source].upRate;
     *len = dsp::audioFrameBytes(*sampleRate);
 
     dsp::Backlog &backlog = loopBacklogs[chan];
+    if (line.loopIsNew.exchange(0)) {
+        backlog = {};
+        backlog.giveUp(dsp::soundAhead(chan, chan));
+    }
     const u32 ahead = outputBacklog(chan, chan, AUDIO_MIX_LOOPBACK);
 
     std::lock_guard guard(ring.lock);
