@@ -69,6 +69,9 @@ void saveUnit(AUDIO_DUMP &dump, const Talk &talk, u32 length, const char *source
 
 void dropOldest(AUDIO_STREAM_SOUND &sound, u32 length)
 {
+    if (length == 0)
+        return;
+    sound.time -= u64(sound.time) * length / sound.fill;
     sound.fill -= length;
     memmove(sound.data, sound.data + length, sound.fill);
 }
