@@ -32,8 +32,7 @@ u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
     return rate >= lowest && rate <= highest ? rate : 0;
 }
 
-/** How long a frame of AAC sounds, in microseconds; 0 for other sound, and for one without header.
- */
+/** How long a frame of AAC sounds, in microseconds; 0 for other sound, and without a header. */
 u32 aacTime(u32 enType, const AUDIO_TB_DATA &frame)
 {
     const u32 rate =

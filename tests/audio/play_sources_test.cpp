@@ -220,22 +220,35 @@ TEST(PlaySources, LoseSpeechToLatePacketsOnce)
 TEST(PlaySources, AreLiveRightBehindARing)
 {
     LiveBoard host;
-    auto play = [](const void *data) {
+    auto send = [](i16 sample) {
         u32 len = 640;
-        EXPECT_EQ(Audio_drvAoSendFrame(0, data, &len), 0);
+        EXPECT_EQ(Audio_drvAoSendFrame(0, Samples(320, sample).data(), &len), 0);
     };
-    for (LiveBoard::Source source :
-         {LiveBoard::TALKBACK, LiveBoard::LOOPBACK, LiveBoard::LOOPBACK}) {
-        for (u32 i = 0; i < 8; i++)
-            play(Samples(320, 400).data());
-        host.set(source, true);
+    using enum LiveBoard::Source;
+    for (auto [source, isInterrupted] : {std::pair{TALKBACK, false},
+                                         {LOOPBACK, false},
+                                         {LOOPBACK, false}, // each time anew
+                                         {TALKBACK, true},
+                                         {LOOPBACK, true},
+                                         {STREAM, true}}) {
+        host.set(source, isInterrupted);
+        host.set(RING, true);
+        for (u32 i = 0; i < 8; i++) // a ring comes as fast as the output takes it
+            send(host.next());
+        host.set(RING, false);
+        if (!isInterrupted)
+            host.set(source, true);
+        u32 heard = 0;
         for (u32 i = 0; i < 20; i++) {
             host.feed();
             board::advanceClock(40);
-            if (const i16 sample = host.next())
-                play(Samples(320, sample).data());
+            if (const i16 sample = host.next()) {
+                send(sample);
+                heard++;
+            }
         }
-        EXPECT_LE(dsp::soundAhead(0, 0), 100U) << source;
+        EXPECT_LE(dsp::soundAhead(0, 0), 100U) << source << isInterrupted;
+        EXPECT_GE(heard, 10U) << source << isInterrupted;
         host.set(source, false);
     }
 }

@@ -15,8 +15,8 @@ class Backlog {
 public:
     /**
      * Tells for how many milliseconds there is sound in front of what comes next. When that has
-     * been too much for a second, it is dropped. Coded talk comes in bursts: the least of that time
-     * counts.
+     * been too much for a second, it is dropped, but for what late packets turn out to need. Coded
+     * talk comes in bursts: the least of that time counts.
      */
     void look(u32 waiting);
     /** Something else is heard, so many milliseconds more: what comes until then is dropped. */
