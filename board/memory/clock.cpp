@@ -17,7 +17,10 @@
 namespace board {
 namespace {
 
-constexpr u64 usPerSecond = 1'000'000;
+// The device has run for 26 days: its milliseconds no longer fit a signed word. So each test and
+// each run meets a mistake that would else show only in a device that stays on.
+constexpr u64 startUs = 2'250'000'000'000;
+
 constexpr u64 usPerTick = 10'000;
 
 // Pictures become due without an event of their own.
@@ -51,8 +54,8 @@ u32 ticks()
 
 u64 nowUs()
 {
-    static const u64 origin = monotonicUs() - usPerSecond;
-    return monotonicUs() - origin + forwardUs;
+    static const u64 origin = monotonicUs();
+    return startUs + monotonicUs() - origin + forwardUs;
 }
 
 bool waitFor(i32 milliseconds, const std::function<bool()> &condition)

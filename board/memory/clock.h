@@ -8,8 +8,7 @@
 
 namespace board {
 
-/** Microseconds on the board's clock. It begins at one second: 0 means "no clock" to its readers.
- */
+/** Microseconds on the board's clock. It begins at day 26, and is never 0, "no clock". */
 u64 nowUs();
 
 /**

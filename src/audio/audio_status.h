@@ -183,6 +183,7 @@ struct AUDIO_STREAM_SOUND {
     u32 isNew; // 1: they begin a stream; cleared by the playback thread, whose decoder begins anew
     u32 isRefused; // 1: the stream has a codec that is not played, and this was told
     u32 lastTime;  // when the last of them came, in milliseconds
+    u32 time;      // how long they sound, in microseconds; known of AAC only
     u32 fill;
     u8 data[16 << 10]; // a few frames of AAC, however long they are
 
@@ -210,7 +211,8 @@ struct AUDIO_DNLINE_CHN {
     AUDIO_SWITCH rtbcActive;
     AUDIO_SWITCH bcActive;
     AUDIO_SWITCH loopbackActive;
-    std::atomic<u32> loopSrc; // the up-line channel whose loopRing is played
+    std::atomic<u32> loopSrc;   // the up-line channel whose loopRing is played
+    std::atomic<u32> loopIsNew; // as sdkTbIsNew
 };
 
 /** The mixer of a channel. Only channel 0 has one, and only on some boards. */

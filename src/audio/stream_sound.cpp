@@ -32,24 +32,37 @@ u32 findRate(u32 enType, const AUDIO_TB_DATA &frame)
     return rate >= lowest && rate <= highest ? rate : 0;
 }
 
-/**
- * How much may wait, with this frame at its end. It is heard late, so there is not much. But
- * senders put several frames of AAC into a packet, and of long ones a few have to be there as well.
- */
-u32 mostWaiting(const AUDIO_TB_DATA &frame)
+/** How long a frame of AAC sounds, in microseconds; 0 for other sound, and without a header. */
+u32 aacTime(u32 enType, const AUDIO_TB_DATA &frame)
+{
+    const u32 rate =
+        enType == AUDIO_ENC_TYPE_AAC ? dsp::adtsSampleRate({frame.data, frame.len}) : 0;
+    return rate ? 1'000'000 * dsp::aacFrameSamples / rate : 0;
+}
+
+/** How many bytes may wait, with a frame at their end that sounds so long. */
+u32 mostBytes(u32 time)
 {
     constexpr u32 ofTalk = 2048;
-    constexpr u32 twoPackets = 4096;
-    constexpr u32 leastFrames = 4;
-    if (dsp::adtsSampleRate({frame.data, frame.len}) == 0)
-        return ofTalk;
-    return std::clamp<u32>(leastFrames * frame.len, twoPackets, sizeof(AUDIO_STREAM_SOUND::data));
+    return time ? sizeof(AUDIO_STREAM_SOUND::data) : ofTalk;
+}
+
+/**
+ * Whether a frame may wait behind those that do. It is heard late, so these are not many. But
+ * senders put up to 0.7 s of AAC into a packet, of which the output takes 0.3 s at once.
+ */
+bool hasRoom(const AUDIO_STREAM_SOUND &sound, const AUDIO_TB_DATA &frame, u32 time)
+{
+    constexpr u32 mostTime = 400'000;
+    const u32 most = mostBytes(time);
+    return frame.len <= most && sound.fill + frame.len <= most &&
+           (sound.fill == 0 || sound.time + time <= mostTime);
 }
 
 /** What comes next has nothing to do with what came before. The caller holds the lock. */
 void beginStream(AUDIO_STREAM_SOUND &sound)
 {
-    sound.fill = 0;
+    sound.fill = sound.time = 0;
     sound.isNew = 1;
     sound.isRefused = 0;
 }
@@ -81,10 +94,10 @@ bool dsp::canWaitForRoom(const AUDIO_TB_DATA &frame)
 {
     if (frame.chan >= AUDIO_CHN_MAX)
         return false; // nobody hears it
-    const u32 most = mostWaiting(frame);
+    const u32 time = aacTime(dsp::findSoundType(frame.codec), frame);
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[frame.chan].stAudTbDn;
     std::lock_guard guard(sound.lock);
-    return frame.len <= most && sound.fill + frame.len > most;
+    return frame.len <= mostBytes(time) && !hasRoom(sound, frame, time);
 }
 
 i32 Audio_drvDecPreviewStart(u32 chan)
@@ -132,8 +145,9 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
         sound.enType = enType;
         sound.sampleRate = sampleRate ? sampleRate : AUDIO_TALK_RATE;
     }
+    const u32 time = aacTime(enType, *frame);
     const u32 fill = sound.fill;
-    if (const u32 most = mostWaiting(*frame); frame->len > most || fill + frame->len > most) {
+    if (!hasRoom(sound, *frame, time)) {
         guard.unlock();
         LOG_WARN("InLen:%d pPoolInfo->BufLen %d pPoolInfo->CurDataLen %d!!!!!!!!", frame->len,
                  sizeof(sound.data), fill);
@@ -141,6 +155,7 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
     }
     memcpy(sound.data + fill, frame->data, frame->len);
     sound.fill += frame->len;
+    sound.time += time;
     sound.lastTime = SysHal_drvGettime();
     return 0;
 }

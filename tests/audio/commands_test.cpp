@@ -244,6 +244,18 @@ TEST(DecodePreview, RefusesWhatHasNoRoomAndDropsOldSound)
     EXPECT_FALSE(dsp::canWaitForRoom({0, 0x7111, longest.data() + 100, 5000})) << "never fits";
     EXPECT_EQ(Audio_drvDecPreviewStop(0), 0);
 
+    // Short ones sound as long as others: 64 ms.
+    const auto quiet = dsp::makeAdtsHeader(16000, 1, 10);
+    std::ranges::copy(quiet, longest.begin());
+    const AUDIO_TB_DATA shortFrame = {0, 0x2001, longest.data(), 17};
+    u32 taken = 0;
+    while (taken < 100 && Audio_drvTBDataExchange(0, &shortFrame) == 0)
+        taken++;
+    EXPECT_EQ(taken, 6U);
+    EXPECT_TRUE(dsp::canWaitForRoom(shortFrame));
+    EXPECT_FALSE(dsp::canWaitForRoom({0, 0x7111, longest.data(), 5000})) << "not AAC";
+    EXPECT_EQ(Audio_drvDecPreviewStop(0), 0);
+
     // Talk-back waits for its end.
     EXPECT_EQ(Audio_drvDecPreviewStart(0), 0);
     EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), -1);

@@ -1,4 +1,5 @@
 // Speaker and line output under the playback threads: when they run, and what comes to them.
+#include "audio/play/output.h"
 #include "audio/signal/audio_eq.h"
 #include "board/device/control.h"
 #include "tests/audio/play_board.h"
@@ -53,6 +54,18 @@ TEST(Outputs, RunWhileThereIsSound)
     playClip(0, samples);
     waitForEnd();
     EXPECT_EQ(heard(0).size(), 6400U - 3 * 640);
+}
+
+TEST(Outputs, HaveNothingToPlayAfterWeeksOfSilence)
+{
+    PlayBoard host;
+    host.play(0);
+    playClip(0, Samples(6400, 400));
+    waitForEnd();
+    for (u32 week = 1; week <= 8; week++) { // the clock wraps after seven
+        board::advanceClock(7 * 24 * 3600 * 1000);
+        EXPECT_EQ(dsp::soundAhead(0, 0), 0U) << "after " << week;
+    }
 }
 
 TEST(Outputs, CloseAfterTheLastOfTheirChannels)

@@ -31,6 +31,7 @@ struct LiveBoard : PlayBoard {
         isActive[source] = isOn;
         switch (source) {
         case LOOPBACK:
+            line.loopIsNew = 1;
             line.loopbackActive = isOn;
             break;
         case TALKBACK:
@@ -186,6 +187,68 @@ TEST(PlaySources, CatchUpWithTalkThatHasPiledUp)
             isLive();
         for (u32 i = 0; i < 50; i++)
             EXPECT_TRUE(isLive()) << source;
+        host.set(source, false);
+    }
+}
+
+TEST(PlaySources, LoseSpeechToLatePacketsOnce)
+{
+    constexpr u32 ticks = 1500, latePeriod = 60, lateTicks = 4, most = 350 / 40;
+    for (u32 fastPeriod : {0, 100}) { // a sender whose clock is 1 % fast has a frame more in each
+        SCOPED_TRACE(fastPeriod);
+        LiveBoard host;
+        host.set(LiveBoard::TALKBACK, true);
+        u32 said = 0, heard = 0, delay = 0;
+        for (u32 i = 1; i <= ticks; i++) {
+            board::advanceClock(40);
+            said += fastPeriod && i % fastPeriod == 0 ? 2 : 1;
+            if (i % latePeriod < latePeriod - lateTicks)
+                while (host.tick < said)
+                    host.feed();
+            const i16 sample = host.next();
+            if (sample == 0)
+                continue;
+            heard++;
+            for (delay = 0; host.valueOf(LiveBoard::TALKBACK, host.tick - delay) != sample;)
+                ASSERT_LE(++delay, most) << "in turn " << i;
+        }
+        const u32 tooMany = fastPeriod ? ticks / fastPeriod : 0;
+        EXPECT_GT(heard + delay + tooMany, ticks * 99 / 100);
+    }
+}
+
+TEST(PlaySources, AreLiveRightBehindARing)
+{
+    LiveBoard host;
+    auto send = [](i16 sample) {
+        u32 len = 640;
+        EXPECT_EQ(Audio_drvAoSendFrame(0, Samples(320, sample).data(), &len), 0);
+    };
+    using enum LiveBoard::Source;
+    for (auto [source, isInterrupted] : {std::pair{TALKBACK, false},
+                                         {LOOPBACK, false},
+                                         {LOOPBACK, false}, // each time anew
+                                         {TALKBACK, true},
+                                         {LOOPBACK, true},
+                                         {STREAM, true}}) {
+        host.set(source, isInterrupted);
+        host.set(RING, true);
+        for (u32 i = 0; i < 8; i++) // a ring comes as fast as the output takes it
+            send(host.next());
+        host.set(RING, false);
+        if (!isInterrupted)
+            host.set(source, true);
+        u32 heard = 0;
+        for (u32 i = 0; i < 20; i++) {
+            host.feed();
+            board::advanceClock(40);
+            if (const i16 sample = host.next()) {
+                send(sample);
+                heard++;
+            }
+        }
+        EXPECT_LE(dsp::soundAhead(0, 0), 100U) << source << isInterrupted;
+        EXPECT_GE(heard, 10U) << source << isInterrupted;
         host.set(source, false);
     }
 }

@@ -41,9 +41,11 @@ struct Player {
 };
 Player players[AUDIO_CHN_MAX];
 
+/** An output never has more than idleTime to play: else the end has passed, maybe weeks ago. */
 u32 timeLeft(u32 endTime, u32 now)
 {
-    return std::max(i32(endTime - now), 0);
+    const u32 left = endTime - now;
+    return left <= idleTime ? left : 0;
 }
 
 bool openOutput(u32 chan, u32 index)

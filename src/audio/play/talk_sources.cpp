@@ -29,7 +29,10 @@ struct Talk {
     u32 sampleRate;
     u8 unit[unitLen];
 };
-Talk streamTalk[AUDIO_CHN_MAX];
+struct StreamTalk : Talk {
+    bool isGivenUp; // since something else is heard
+};
+StreamTalk streamTalk[AUDIO_CHN_MAX];
 
 /** From the host's ring, with what it takes to reckon how long a unit sounds. */
 struct SdkTalk : Talk {
@@ -69,6 +72,9 @@ void saveUnit(AUDIO_DUMP &dump, const Talk &talk, u32 length, const char *source
 
 void dropOldest(AUDIO_STREAM_SOUND &sound, u32 length)
 {
+    if (length == 0)
+        return;
+    sound.time -= u64(sound.time) * length / sound.fill;
     sound.fill -= length;
     memmove(sound.data, sound.data + length, sound.fill);
 }
@@ -78,6 +84,14 @@ u32 outputBacklog(u32 chan, u32 output, AUDIO_MIX_SOURCE source)
 {
     const AUDIO_AMER_CHN &mixer = g_stAudioDrvStatus.stAmer[chan];
     return mixer.bEnable && mixer.heard & ~(1U << source) ? 0 : dsp::soundAhead(chan, output);
+}
+
+/** For talk that begins while the output may still play a ring that was stopped. */
+dsp::Backlog newBacklog(u32 chan)
+{
+    dsp::Backlog backlog;
+    backlog.giveUp(dsp::soundAhead(chan, chan));
+    return backlog;
 }
 
 u32 waitingFrames(const AUDIO_LOOP_RING &ring)
@@ -100,14 +114,20 @@ i32 Audio_drvGetTBData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
     AUDIO_DNLINE_CHN &line = g_stAudioDrvStatus.dnLine[chan];
     AUDIO_STREAM_SOUND &sound = line.stAudTbDn;
-    Talk &talk = streamTalk[chan];
+    StreamTalk &talk = streamTalk[chan];
+    const u32 ahead = outputBacklog(chan, sound.chan, AUDIO_MIX_STREAM);
+    if (talk.isGivenUp && ahead > frameTime) { // what has interrupted it is still heard
+        Audio_drvGiveUpTBData(chan);
+        return -1;
+    }
+    talk.isGivenUp = false;
     {
         std::lock_guard guard(sound.lock);
         if (std::exchange(sound.isNew, 0))
             talk.decoder.restart();
     }
     // What makes no unit, or no frame, waits as long as the output has sound: more may come.
-    const bool isSilent = outputBacklog(chan, sound.chan, AUDIO_MIX_STREAM) <= frameTime;
+    const bool isSilent = ahead <= frameTime;
     bool isOver = false;
     auto readUnit = [&] {
         u32 length;
@@ -139,8 +159,10 @@ i32 Audio_drvGiveUpTBData(u32 chan)
 {
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
     streamTalk[chan].decoder.restart();
+    streamTalk[chan].isGivenUp = true;
     std::lock_guard guard(sound.lock);
-    dropOldest(sound, dsp::alignDown(sound.fill, unitLen));
+    const bool isWhole = sound.enType == AUDIO_ENC_TYPE_AAC;
+    dropOldest(sound, isWhole ? sound.fill : dsp::alignDown(sound.fill, unitLen));
     return 0;
 }
 
@@ -152,12 +174,12 @@ i32 Audio_drvGetSDKData(u32 chan, void **data, u32 *len, u32 *sampleRate)
     SdkTalk &talk = sdkTalk[chan];
     if (line.sdkTbIsNew.exchange(0)) {
         talk.decoder.restart();
-        talk.backlog = {};
+        talk.backlog = newBacklog(chan);
         talk.units = talk.frames = 0;
     }
     const u32 waitingUnits = SystemPrm_countTalkBackPool();
     talk.backlog.look(outputBacklog(chan, chan, AUDIO_MIX_TALKBACK) +
-                      (talk.units ? waitingUnits * talk.frames * frameTime / talk.units : 0));
+                      (talk.units ? u64(waitingUnits) * talk.frames * frameTime / talk.units : 0));
     auto readUnit = [&] {
         u32 length;
         if (SystemPrm_readTalkBackPool(chan, talk.unit, &length) != 0)
@@ -191,12 +213,15 @@ i32 Audio_drvGiveUpSDKData(u32 chan)
 
 i32 Audio_drvGetLoopBackData(u32 chan, void **data, u32 *len, u32 *sampleRate)
 {
-    const u32 source = g_stAudioDrvStatus.dnLine[chan].loopSrc;
+    AUDIO_DNLINE_CHN &line = g_stAudioDrvStatus.dnLine[chan];
+    const u32 source = line.loopSrc;
     AUDIO_LOOP_RING &ring = g_stAudioDrvStatus.upLine[source].loopRing;
     *sampleRate = g_stAudioDrvStatus.procPrm[source].upRate;
     *len = dsp::audioFrameBytes(*sampleRate);
 
     dsp::Backlog &backlog = loopBacklogs[chan];
+    if (line.loopIsNew.exchange(0))
+        backlog = newBacklog(chan);
     const u32 ahead = outputBacklog(chan, chan, AUDIO_MIX_LOOPBACK);
 
     std::lock_guard guard(ring.lock);

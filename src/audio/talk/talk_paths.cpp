@@ -47,6 +47,7 @@ void beginLoop(u32 aiChn, u32 aoChn)
         if (isLooped(aiChn, line))
             line.loopbackActive = 0;
     status.dnLine[aoChn].loopSrc = aiChn;
+    status.dnLine[aoChn].loopIsNew = 1;
     status.dnLine[aoChn].loopbackActive = 1;
     status.upLine[aiChn].loopEnable = 1;
     endUnheardLoops(); // the output may have played another input
