@@ -398,7 +398,7 @@ void dsp::sendMotion(u32 chan, MD_GRID &grid)
     ctrl.curTime = SysHal_drvGettime();
     u32 interval = ctrl.curTime - ctrl.lastCbTime;
     if (interval > usualEventInterval)
-        LOG_WARN("chan %d,last %u ms,cur %u ms,inter %d ms", chan, ctrl.lastCbTime, ctrl.curTime,
+        LOG_WARN("chan %d,last %u ms,cur %u ms,inter %u ms", chan, ctrl.lastCbTime, ctrl.curTime,
                  interval);
     DSP_CB_INFO info = {};
     info.channel = chan;
