@@ -264,6 +264,17 @@ i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path)
     return 0;
 }
 
+void dsp::dropChannel(DUP_CHAN_HANDLE *handle)
+{
+    if (DUP_askDeleteChan(handle) == 0)
+        return;
+    {
+        MutexGuard guard(handle->pstModPrm->lock);
+        DUP_putIdleOutChn(*handle->pstModPrm, handle->outChn);
+    }
+    SAL_allocMemFree(handle);
+}
+
 i32 dsp::askForOne(decltype(DUP_askChanGetFrame) *ask, DUP_CHAN_HANDLE *handle,
                    SAL_FRAME_BUF *frame)
 {

@@ -149,6 +149,12 @@ i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path);
 
 namespace dsp {
 
+/**
+ * DUP_askDeleteChan for those who can't keep the handle for another try. When the unit refuses, the
+ * channel is free all the same: it runs on unseen until its next owner sets it anew.
+ */
+void dropChannel(DUP_CHAN_HANDLE *handle);
+
 /** DUP_askChanGetFrame or -CopyFrame for those who ask only once: also from a slow camera. */
 i32 askForOne(decltype(DUP_askChanGetFrame) *ask, DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);
 
