@@ -278,6 +278,9 @@ void dsp::dropChannel(DUP_CHAN_HANDLE *handle)
 i32 dsp::askForOne(decltype(DUP_askChanGetFrame) *ask, DUP_CHAN_HANDLE *handle,
                    SAL_FRAME_BUF *frame)
 {
-    i32 result = ask(handle, frame);
-    return result == DUP_NOTHING_YET ? ask(handle, frame) : result;
+    constexpr u32 mostWaits = 10; // at night a camera can give one picture a second
+    i32 result = DUP_NOTHING_YET;
+    for (u32 i = 0; i < mostWaits && result == DUP_NOTHING_YET; i++)
+        result = ask(handle, frame);
+    return result;
 }

@@ -131,8 +131,9 @@ i32 DUP_askCreateChan(u32 idx, DUP_CHAN_HANDLE **pDupChanHandle, const DUP_ASK_P
 i32 DUP_askDeleteChan(DUP_CHAN_HANDLE *handle); // when that fails, the handle stays valid
 
 /**
- * 0, -1 or DUP_NOTHING_YET. Whoever holds a lock that commands need lets go of it before the next
- * try: a camera can have died. At most five pictures can be out at once.
+ * A picture taken at most 300 ms before the call: 0, -1 or DUP_NOTHING_YET. Whoever holds a lock
+ * that commands need lets go of it before the next try: a camera can have died. At most five
+ * pictures can be out at once.
  */
 i32 DUP_askChanGetFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf);
 /** -1 also when the unit refuses the picture: the channel tries again before its next one. */
