@@ -6,8 +6,9 @@
 namespace board {
 
 /**
- * Lets a path make its next picture now, as a device does that works ahead: the next pull gives it,
- * whatever is set until then. False when there is none to make.
+ * Whether a path has its next picture ready, which the next pull gives, whatever is set until then.
+ * Behind a pull of a camera's picture the board makes it by itself; this makes it at once. False
+ * when there is none to make.
  */
 bool makePictureAhead(u32 path);
 

@@ -2,6 +2,7 @@
 #include "board/processing/processing_device.h"
 
 #include <algorithm>
+#include <thread>
 #include <utility>
 
 #include "board/capture/camera.h"
@@ -60,6 +61,21 @@ void scale(PictureMap &map, const SOC_PROCESSING_OUTPUT &attributes)
         map.scale(attributes.width, attributes.height);
 }
 
+/** One thread for all devices, until the process ends. */
+void startWorkingAhead()
+{
+    static std::once_flag isStarted;
+    std::call_once(isStarted, [] {
+        std::thread([] {
+            waitFor(-1, [] {
+                for (ProcessingDevice &device : devices)
+                    device.workAhead();
+                return false;
+            });
+        }).detach();
+    });
+}
+
 } // namespace
 
 ProcessingDevice &processingDevice(u32 device)
@@ -79,11 +95,16 @@ i32 ProcessingDevice::open(u32 input, const PathPlace &place)
 
 i32 ProcessingDevice::run(u32 output, bool isRunning)
 {
-    std::lock_guard guard(lock_);
     Output &started = outputs_[output];
+    std::scoped_lock guard(started.pulling, lock_);
     if (!started.isOpen)
         return refused;
     bool wasRunning = std::exchange(started.isRunning, isRunning);
+    if (!isRunning) {
+        started.worksAhead = false;
+        if (auto ready = std::exchange(started.madeAhead, std::nullopt))
+            dropBlock(ready->block);
+    }
     if (isRunning && !wasRunning)
         started.startedAfter = pushed_;
     return isRunning || wasRunning ? 0 : SOC_PROCESSING_NOT_STARTED;
@@ -240,6 +261,14 @@ bool ProcessingDevice::give(u32 output, PicturePosition &position, const Picture
     return to.has_value();
 }
 
+/** Through any number of devices. */
+bool ProcessingDevice::showsCamera() const
+{
+    auto source = sourceOf(input_);
+    return source && (source->unit == Unit::Capture ||
+                      (source->unit == Unit::Processing && devices[source->device].showsCamera()));
+}
+
 bool ProcessingDevice::makeForPull(u32 output, SOC_VIDEO_FRAME &frame)
 {
     std::unique_lock guard(lock_);
@@ -264,11 +293,14 @@ i32 ProcessingDevice::pull(u32 output, SOC_VIDEO_FRAME &frame, i32 milliseconds)
     }
     bool isMade = waitFor(milliseconds, [&] {
         std::lock_guard guard(pulled.pulling);
-        if (!pulled.madeAhead)
-            return makeForPull(output, frame);
-        frame = *std::exchange(pulled.madeAhead, std::nullopt);
+        if (pulled.madeAhead)
+            frame = *std::exchange(pulled.madeAhead, std::nullopt);
+        else if (!makeForPull(output, frame))
+            return false;
+        pulled.worksAhead = showsCamera();
         return true;
     });
+    startWorkingAhead();
     if (!isMade) {
         auto source = sourceOf(input_);
         return source && source->unit == Unit::Decoder ? SOC_PROCESSING_NO_DECODED_PICTURE
@@ -358,10 +390,16 @@ bool ProcessingDevice::makeAhead(u32 output)
     Output &pulled = outputs_[output];
     std::lock_guard guard(pulled.pulling);
     SOC_VIDEO_FRAME frame = {};
-    if (pulled.madeAhead || !makeForPull(output, frame))
-        return false;
-    pulled.madeAhead = frame;
-    return true;
+    if (!pulled.madeAhead && makeForPull(output, frame))
+        pulled.madeAhead = frame;
+    return pulled.madeAhead.has_value();
+}
+
+void ProcessingDevice::workAhead()
+{
+    for (u32 output = 0; output < outputs_.size(); output++)
+        if (outputs_[output].worksAhead)
+            makeAhead(output);
 }
 
 bool nextProcessed(u32 input, PicturePosition &position, const PictureWish &wish,

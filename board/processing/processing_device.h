@@ -1,8 +1,10 @@
 // One device of the video-processing unit: where its pictures come from, and how each of its
-// outputs shows them. Nothing runs by itself: a picture is made when somebody asks for it.
+// outputs shows them. A picture is made when somebody asks for it; behind each pull of a camera's
+// picture a thread makes the next one, which waits for the next pull, however old it gets.
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -39,8 +41,10 @@ public:
     bool give(u32 output, PicturePosition &position, const PictureWish &wish,
               SOC_VIDEO_FRAME &frame);
 
-    /** Makes the picture that the next pull gives. */
+    /** Makes the picture that the next pull gives, unless it is ready. */
     bool makeAhead(u32 output);
+    /** The same for all outputs from which camera pictures are pulled. */
+    void workAhead();
 
 private:
     struct InputPicture {
@@ -60,6 +64,7 @@ private:
         std::mutex pulling; // of the rest
         PicturePosition position;
         std::optional<SOC_VIDEO_FRAME> madeAhead;
+        std::atomic<bool> worksAhead = false;
     };
 
     template <typename Record>
@@ -72,6 +77,7 @@ private:
     PictureMap mapTo(u32 output, const SOC_VIDEO_FRAME &input) const;
     bool drawOutput(u32 output, const SOC_VIDEO_FRAME &frame, const SOC_VIDEO_FRAME &target);
     bool makeForPull(u32 output, SOC_VIDEO_FRAME &frame);
+    bool showsCamera() const;
 
     InputPicture nextInput(const std::optional<PathPlace> &source, u64 after, const Filter &isDue);
     InputPicture nextPushed(u64 after, const Filter &isDue);

@@ -264,9 +264,23 @@ i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path)
     return 0;
 }
 
+void dsp::dropChannel(DUP_CHAN_HANDLE *handle)
+{
+    if (DUP_askDeleteChan(handle) == 0)
+        return;
+    {
+        MutexGuard guard(handle->pstModPrm->lock);
+        DUP_putIdleOutChn(*handle->pstModPrm, handle->outChn);
+    }
+    SAL_allocMemFree(handle);
+}
+
 i32 dsp::askForOne(decltype(DUP_askChanGetFrame) *ask, DUP_CHAN_HANDLE *handle,
                    SAL_FRAME_BUF *frame)
 {
-    i32 result = ask(handle, frame);
-    return result == DUP_NOTHING_YET ? ask(handle, frame) : result;
+    constexpr u32 mostWaits = 10; // at night a camera can give one picture a second
+    i32 result = DUP_NOTHING_YET;
+    for (u32 i = 0; i < mostWaits && result == DUP_NOTHING_YET; i++)
+        result = ask(handle, frame);
+    return result;
 }

@@ -131,8 +131,9 @@ i32 DUP_askCreateChan(u32 idx, DUP_CHAN_HANDLE **pDupChanHandle, const DUP_ASK_P
 i32 DUP_askDeleteChan(DUP_CHAN_HANDLE *handle); // when that fails, the handle stays valid
 
 /**
- * 0, -1 or DUP_NOTHING_YET. Whoever holds a lock that commands need lets go of it before the next
- * try: a camera can have died. At most five pictures can be out at once.
+ * A picture taken at most 300 ms before the call: 0, -1 or DUP_NOTHING_YET. Whoever holds a lock
+ * that commands need lets go of it before the next try: a camera can have died. At most five
+ * pictures can be out at once.
  */
 i32 DUP_askChanGetFrame(DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *pFrameBuf);
 /** -1 also when the unit refuses the picture: the channel tries again before its next one. */
@@ -148,6 +149,12 @@ i32 Dup_drvGetVprocPath(const DUP_CHAN_HANDLE *handle, u32 *path);
 }
 
 namespace dsp {
+
+/**
+ * DUP_askDeleteChan for those who can't keep the handle for another try. When the unit refuses, the
+ * channel is free all the same: it runs on unseen until its next owner sets it anew.
+ */
+void dropChannel(DUP_CHAN_HANDLE *handle);
 
 /** DUP_askChanGetFrame or -CopyFrame for those who ask only once: also from a slow camera. */
 i32 askForOne(decltype(DUP_askChanGetFrame) *ask, DUP_CHAN_HANDLE *handle, SAL_FRAME_BUF *frame);

@@ -17,6 +17,12 @@ namespace {
 constexpr u32 longestWait = 100;
 constexpr u32 longestSilence = 1000;
 
+/**
+ * In microseconds, before a picture is asked for. The unit works ahead and holds each channel's
+ * next picture ready, however old it gets: nobody may see or judge who stood there hours ago.
+ */
+constexpr u64 oldestPicture = 300'000;
+
 /** Takes the first free slot; DUP_FRAME_SLOTS when all are lent. */
 u32 takeSlot(std::atomic<u32> &usedMask)
 {
@@ -79,6 +85,7 @@ i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
         return -1;
     DUP_HAL_CHN &chn = hal->prm->chn[ch];
     giveRefusedBack(chn);
+    const u64 asked = hd_gettime_us(); // once: what a slow machine makes from now on is new
     for (;;) {
         u32 slot = takeSlot(chn.usedMask);
         if (slot == DUP_FRAME_SLOTS) {
@@ -106,12 +113,14 @@ i32 Dup_halGetOutChnFrame(DUP_HAL_MODULE *hal, u32 ch, SAL_FRAME_BUF *frame)
         frame->height = record.planeHeight[0];
         SOC_PROCESSING_OUTPUT wanted;
         bool isKnown = dsp::readOutput(dsp::channelKind(ch), chn.path, wanted) == 0;
-        if (isKnown && record.width == wanted.width && record.height == wanted.height)
+        bool hasSize = record.width == wanted.width && record.height == wanted.height;
+        if (isKnown && hasSize && record.timeUs + oldestPicture >= asked)
             return 0;
 
-        // The unit has held a picture of the size before.
-        LOG_INFO("[outchan %d] get frame w %d h %d error ,need  w %d, h %d !!!", ch, record.width,
-                 record.height, wanted.width, wanted.height);
+        // The unit has held it ready: it is old, or of the size before.
+        if (!hasSize)
+            LOG_INFO("[outchan %d] get frame w %d h %d error ,need  w %d, h %d !!!", ch,
+                     record.width, record.height, wanted.width, wanted.height);
         if (Dup_halPutOutChnFrame(hal, ch, frame) != 0 || !isKnown)
             return -1;
     }

@@ -219,7 +219,7 @@ i32 FrameOut_drvGetFrame(u32 chn, LATEST_FRAME_REF *ref)
     if (chan.uiDebug == 1)
         LOG_INFO("FrameOut chn %d Buffer index %d ,data valid %d !!!", chn, newest,
                  slot.info.valid.load());
-    if (slot.info.valid != 1) {
+    if (slot.info.valid != 1 || !dsp::isCurrent(slot.frame)) {
         *ref = {};
         return -1;
     }

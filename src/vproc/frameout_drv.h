@@ -53,8 +53,8 @@ extern "C" {
 i32 FrameOut_drvInit();
 
 /**
- * The same picture comes again until there is a newer one. It stays unchanged until two newer ones
- * have been taken, whether it is put back or not.
+ * The same picture comes again until there is a newer one, or the camera stands still. It stays
+ * unchanged until two newer ones have been taken, whether it is put back or not.
  */
 i32 FrameOut_drvGetFrame(u32 chn, LATEST_FRAME_REF *ref);
 i32 FrameOut_drvPutFrame(u32 chn, const LATEST_FRAME_REF *ref);

@@ -19,3 +19,14 @@ struct LATEST_FRAME_REF {
     SAL_FRAME_BUF *frame;
     LATEST_FRAME_INFO *info;
 };
+
+namespace dsp {
+
+/** A camera that stands still leaves its producer with a picture of who was there before. */
+inline bool isCurrent(const SAL_FRAME_BUF &newest)
+{
+    constexpr u64 longestGap = 1'000'000; // microseconds between two pictures, at night
+    return newest.pts + longestGap >= hd_gettime_us();
+}
+
+} // namespace dsp

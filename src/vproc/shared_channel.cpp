@@ -49,7 +49,7 @@ i32 SharedChannel::open(u32 camera)
     DUP_OUT_ATTR attr = {.width = width, .height = height, .fpsDst = 1, .fpsSrc = 1};
     DUP_CMD_PRM command = {DUP_CMD_SET_OUTCHN, &attr};
     if (DUP_askChanSetParam(opened, &command) != 0) {
-        DUP_askDeleteChan(opened);
+        dropChannel(opened);
         return -1;
     }
     handle = opened;

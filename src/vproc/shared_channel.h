@@ -30,7 +30,7 @@ public:
     /**
      * Waits at most 100 ms. When nothing has come by then, nothing is there, and whoever holds a
      * lock lets go of it before the next try. Pictures from before `since` (hd_gettime_us) are
-     * passed over: the unit keeps one ready, however old.
+     * passed over.
      */
     explicit SharedPicture(u32 camera, u64 since = 0);
     ~SharedPicture();

@@ -110,7 +110,7 @@ i32 Zorflow_drvDupChnCreate(ZORFLOW_DEV_INFO &dev, u32 d)
     if (DUP_askChanSetParam(handle, &setSize) != 0 ||
         DUP_askChanSetParam(handle, &setRotation) != 0) {
         LOG_ERROR("Zorflow Ask Chn Set Prm Failed !!!");
-        DUP_askDeleteChan(handle);
+        dsp::dropChannel(handle);
         return -1;
     }
     LOG_INFO("set dup param: rotate(%d)-w(%d)-h(%d)", dev.rotation, dev.width, dev.height);

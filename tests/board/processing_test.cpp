@@ -74,6 +74,14 @@ protected:
         EXPECT_EQ(hd_videoproc_release_out_buf(path, &frame), 0);
         return frame.frameCount;
     }
+
+    /** The same without the picture that a camera's path holds ready. */
+    static u64 pullNewCount(u32 path, u32 milliseconds = wait)
+    {
+        EXPECT_EQ(hd_videoproc_stop(path), 0);
+        EXPECT_EQ(hd_videoproc_start(path), 0);
+        return pullCount(path, milliseconds);
+    }
 };
 
 /** A pushed picture of 16 x 8 pixels whose luma is y * 16 + x. */
@@ -208,20 +216,36 @@ TEST_F(BoardProcessing, OutputsOfACameraShareOneCapture)
     bindCamera();
     u32 first = open(0, 160, 90), second = open(5, 90, 160);
     u64 last = pullCount(first);
-    EXPECT_GT(pullCount(first), last);
+    EXPECT_GT(pullNewCount(first), last);
+    EXPECT_EQ(hd_videoproc_stop(first), 0);
     EXPECT_EQ(board::memoryUse().unitBlocks, 1U) << "the newest picture stays for the others";
+    EXPECT_EQ(hd_videoproc_start(first), 0);
 
     // Fresh enough, though the camera has a newer one by now. A busy machine may need more tries,
     // each after the pictures of the one before.
     EXPECT_TRUE(waitUntil([&] {
         board::advanceClock(250);
-        u64 count = pullCount(first);
+        u64 count = pullNewCount(first);
         board::advanceClock(80);
-        return pullCount(second) == count;
+        return pullNewCount(second) == count;
     }));
-    last = pullCount(first);
+    last = pullNewCount(first);
     board::advanceClock(250);
-    EXPECT_GT(pullCount(second), last + 4) << "that picture was too old";
+    EXPECT_GT(pullNewCount(second), last + 4) << "that picture was too old";
+}
+
+TEST_F(BoardProcessing, ACamerasNextPictureIsReadyUntilThePathStops)
+{
+    bindCamera();
+    const u32 path = open(0, 160, 90);
+    const auto isReady = [] { return board::memoryUse().unitBlocks == 2; }; // beside the newest
+    const u64 first = pullCount(path);
+    ASSERT_TRUE(waitUntil(isReady));
+    board::advanceClock(10'000);
+    EXPECT_LT(pullCount(path), first + 250);
+    ASSERT_TRUE(waitUntil(isReady));
+    board::advanceClock(10'000);
+    EXPECT_GE(pullNewCount(path), first + 500);
 }
 
 TEST_F(BoardProcessing, ALowerRateLeavesPicturesOut)
@@ -269,7 +293,7 @@ TEST_F(BoardProcessing, BoundUnitsTakePicturesInTheirOwnSize)
     EXPECT_EQ(frame.height, 32U);
     EXPECT_TRUE(waitUntil([&] {
         board::advanceClock(250);
-        return give({}) && pullCount(rear) == frame.frameCount;
+        return give({}) && pullNewCount(rear) == frame.frameCount;
     })) << "one capture through two devices";
     EXPECT_EQ(frame.width, 90U);
     EXPECT_EQ(frame.height, 160U);
@@ -282,7 +306,7 @@ TEST_F(BoardProcessing, BoundUnitsTakePicturesInTheirOwnSize)
 
     EXPECT_EQ(hd_videoproc_unbind(turned), 0);
     EXPECT_FALSE(give({}));
-    EXPECT_EQ(pullCount(rear, 0), 0U);
+    EXPECT_EQ(pullNewCount(rear, 0), 0U);
 }
 
 TEST_F(BoardProcessing, AnswersAsCallersExpect)

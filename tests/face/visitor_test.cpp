@@ -217,6 +217,22 @@ TEST_P(Visitors, AreFollowedEnrolledAndForgotten)
 
 INSTANTIATE_TEST_SUITE_P(Face, Visitors, testing::Values(108, 103, 40));
 
+TEST(Visitor, IsNotToldOfOnceHeHasLeft)
+{
+    Terminal terminal(108);
+    Dfr_drvGetDrvInfo()->pacing.fdInterval = 60'000; // one moment for each start
+    const auto meet = [&](u16 identity, u32 runStatus) {
+        board::setFaces({{.x = 200, .y = 300, .size = 320, .identity = identity}});
+        board::advanceClock(1000);
+        DfrFdStartParam start = startParam();
+        start.runStatus = runStatus;
+        terminal.detect(start);
+        return terminal.await([](auto &) { return true; }).record.trackId;
+    };
+    EXPECT_EQ(meet(71, DFR_RUN_ONCE), 71U);
+    EXPECT_EQ(meet(72, DFR_RUN_ALL), 72U);
+}
+
 TEST(VisitorPictures, AreLeftOutWhenTheyCannotBeCoded)
 {
     board::failNext("hd_videoenc_open", 1000);

@@ -9,6 +9,7 @@
 #include <utility>
 #include <vector>
 
+#include "board/capture/camera.h"
 #include "board/capture/control.h"
 #include "board/device/control.h"
 #include "board/memory/control.h"
@@ -156,7 +157,27 @@ TEST(Dup, NoPictureOfTheOldSizeComesAfterAChange)
     EXPECT_EQ(frame.width, 320U);
     EXPECT_EQ(frame.bufLen, 320U * 180 * 3 / 2);
     EXPECT_EQ(consumer.giveBack(frame), 0);
-    EXPECT_LE(board::memoryUse().unitBlocks, blocks + 1); // the camera's newest picture
+    // The camera's newest picture and the channel's next one.
+    EXPECT_TRUE(waitUntil([&] { return board::memoryUse().unitBlocks <= blocks + 2; }));
+}
+
+TEST(Dup, NoPictureComesFromBeforeAPause)
+{
+    startCameras(plainBoard);
+    Consumer consumer(0);
+    ASSERT_EQ(consumer.set({.width = 640, .height = 360}), 0);
+    u32 path = 0;
+    ASSERT_EQ(Dup_drvGetVprocPath(consumer.handle, &path), 0);
+    for (u32 framesPerSecond : {25, 2}) {
+        board::setFrameRate(0, framesPerSecond);
+        ASSERT_TRUE(waitUntil([&] { return board::makePictureAhead(path); }));
+        board::advanceClock(1000);
+        const u64 asked = hd_gettime_us();
+        SAL_FRAME_BUF frame = {};
+        ASSERT_EQ(dsp::askForOne(DUP_askChanGetFrame, consumer.handle, &frame), 0);
+        EXPECT_GE(frame.pts + 300'000, asked) << framesPerSecond;
+        EXPECT_EQ(consumer.giveBack(frame), 0);
+    }
 }
 
 struct Ask {

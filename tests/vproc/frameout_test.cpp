@@ -71,6 +71,13 @@ TEST(FrameOut, EachCamerasNewestPictureIsReady)
     for (const char *camera : {"VisIn", "IRIn"})
         EXPECT_EQ(std::filesystem::file_size(saved + camera + "_yuv_1920x1080_0.nv12"),
                   1920U * 1080 * 3 / 2);
+
+    const auto isThere = [] { return showsNewest(0, [](const SAL_FRAME_BUF &) { return true; }); };
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_STOP, 0), 0);
+    board::advanceClock(2000);
+    EXPECT_FALSE(isThere()) << "who was there before the stop";
+    EXPECT_EQ(host.send(HOST_CMD_CAPT_START, 0), 0);
+    EXPECT_TRUE(waitUntil(isThere));
 }
 
 TEST(FrameOut, ChannelsFollowTheBoard)

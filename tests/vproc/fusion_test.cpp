@@ -232,6 +232,13 @@ TEST(Fusion, EndsWithTheInfraredSignal)
     ASSERT_EQ(enable(1), 0);
     board::setFusionStatus(0, 2);
     ASSERT_TRUE(turns(true));
+    ASSERT_TRUE(givesMore(1));
+    board::setSignal(0, board::Signal::Lost);
+    board::advanceClock(2000);
+    constexpr u32 newConsumer = 10;
+    LATEST_FRAME_REF ref;
+    EXPECT_EQ(Eif_drvGetFrame(newConsumer, &ref), -1) << "who was there before";
+    board::setSignal(0, board::Signal::Present);
     board::setSignal(1, board::Signal::Lost);
     // The first look still sees the frames since the last one.
     EXPECT_TRUE(waitUntil([] {

@@ -7,6 +7,7 @@
 #include <set>
 #include <thread>
 
+#include "board/device/control.h"
 #include "board/processing/control.h"
 #include "soc/memory.h"
 #include "tests/support/shared_path.h"
@@ -81,6 +82,19 @@ TEST_F(SharedChannel, GoesBackWithTheLastUserAndPicture)
     EXPECT_FALSE(sharedPath());
     EXPECT_FALSE(dsp::SharedPicture(0).isThere());
     ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_CD), 0);
+    take(picture);
+}
+
+TEST_F(SharedChannel, IsNotLostWhenTheUnitRefusesIt)
+{
+    dsp::leaveSharedChannel(0, SYSTEM_MOD_ID_CD);
+    for (u32 i = 0; i < DUP_MAX_CHN; i++) {
+        board::failNext("hd_videoproc_start", 2);
+        board::failNext("hd_videoproc_stop");
+        EXPECT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_CD), -1);
+    }
+    ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_CD), 0);
+    std::optional<dsp::SharedPicture> picture;
     take(picture);
 }
 

@@ -186,7 +186,7 @@ i32 Disp_drvAskHandleDup(DISP_CHN *chn, u32 dupIdx)
             return -1;
         }
         if (camera.handle && Disp_drvPutDup(chn) != 0) {
-            DUP_askDeleteChan(handle);
+            dsp::dropChannel(handle);
             return -1;
         }
         camera = {handle, dupIdx};

@@ -17,7 +17,7 @@ constexpr u32 pictureNum = 10;
 i32 savePicture(DUP_CHAN_HANDLE *channel, const char *path)
 {
     SAL_FRAME_BUF frame = {};
-    if (DUP_askChanGetFrame(channel, &frame) != 0) {
+    if (dsp::askForOne(DUP_askChanGetFrame, channel, &frame) != 0) {
         LOG_ERROR("DUP_askChanGetFrame Failed !!!");
         return -1;
     }
@@ -41,7 +41,7 @@ i32 DUP_drvGetYUVfromDup(u32 idx)
         LOG_ERROR("Dup Ask Chn Failed !!!");
         return -1;
     }
-    dsp::Cleanup release([&] { DUP_askDeleteChan(channel); });
+    dsp::Cleanup release([&] { dsp::dropChannel(channel); });
     LOG_WARN("Dup Ask Chn SUCCESS !!!");
 
     VIDEO_MATRIX_INFO source;

@@ -191,7 +191,8 @@ i32 Eif_drvGetFrame(u32 consumer, LATEST_FRAME_REF *ref)
     }
     EIF_RING_SLOT &newest = gEifMod.ring[(gEifMod.current + EIF_RING_SLOTS - 1) % EIF_RING_SLOTS];
     const u32 bit = consumer < consumerBits ? 1U << consumer : 0;
-    if (!newest.info.valid || newest.info.consumers.fetch_or(bit) & bit)
+    if (!newest.info.valid || !dsp::isCurrent(newest.frame) ||
+        newest.info.consumers.fetch_or(bit) & bit)
         return -1;
     *ref = {&newest.frame, &newest.info};
     return 0;
