@@ -1,4 +1,6 @@
 // Host commands for encoder and snapshots.
+#include <mutex>
+
 #include "dsp/dsp.h"
 #include "dsp/encode.h"
 #include "encode/jpeg_tsk.h"
@@ -18,11 +20,19 @@ namespace {
 
 using dsp::call;
 
+/** Held until a start or a stop is whole: one that comes meanwhile would find half a stream. */
+std::mutex &lockOf(u32 chan, STREAM_CHN stream)
+{
+    static std::mutex locks[VENC_DEV_MAX][DSP_STREAM_CNT];
+    return locks[chan % VENC_DEV_MAX][stream];
+}
+
 // The audio of a stream comes and goes with its video, and is packed as that is.
 
 template <STREAM_CHN stream>
 i32 start(u32 chan, void *)
 {
+    std::lock_guard guard(lockOf(chan, stream));
     const i32 result = VENC_CmdStart(chan, stream);
     if (result == 0)
         dsp::startStreamSound(chan, stream);
@@ -34,6 +44,7 @@ i32 startMain(u32 chan, void *param)
     if (dsp::streamsVideo())
         return start<MAIN_STREAM_CHN>(chan, param);
     LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
+    std::lock_guard guard(lockOf(chan, MAIN_STREAM_CHN));
     dsp::startStreamSound(chan, MAIN_STREAM_CHN);
     return 0;
 }
@@ -41,6 +52,7 @@ i32 startMain(u32 chan, void *param)
 template <STREAM_CHN stream>
 i32 stop(u32 chan, void *)
 {
+    std::lock_guard guard(lockOf(chan, stream));
     dsp::stopStreamSound(chan, stream);
     return VENC_CmdStop(chan, stream);
 }
@@ -66,6 +78,7 @@ i32 setParameters(u32 chan, void *param)
 template <auto handler>
 i32 callForUsb(u32, void *param)
 {
+    std::lock_guard guard(lockOf(VENC_USB_DEV, MAIN_STREAM_CHN));
     return call<handler, MAIN_STREAM_CHN>(VENC_USB_DEV, param);
 }
 

@@ -1,10 +1,13 @@
 // The whole road: from the cameras through host commands to pictures that an ordinary decoder
 // reads out of the host's pools.
 #include <algorithm>
+#include <thread>
 
 #include "board/capture/camera.h"
+#include "board/device/control.h"
 #include "board/memory/control.h"
 #include "encode/venc_drv.h"
+#include "system/history.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
 
@@ -144,6 +147,12 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
     };
     EXPECT_TRUE(waitForSound(sub)) << "asked for without pictures";
 
+    auto isSilent = [&] {
+        const size_t live = host.live(0, sub).size(), recorded = host.recorded(0, sub).size();
+        EXPECT_TRUE(waitForSound(MAIN_STREAM_CHN));
+        return host.live(0, sub).size() == live && host.recorded(0, sub).size() == recorded;
+    };
+
     for (u32 round = 0; round < 2; round++) {
         SCOPED_TRACE(round);
         const u32 from = host.recorded(0, sub).size();
@@ -154,11 +163,22 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
             [&] { return !std::ranges::search(host.recorded(0, sub, from), sound).empty(); }));
         EXPECT_TRUE(std::ranges::equal(host.recorded(0, sub, from).subspan(44, 4), map))
             << "begins with a key frame";
-
         ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
-        const size_t live = host.live(0, sub).size(), recorded = host.recorded(0, sub).size();
-        EXPECT_TRUE(waitForSound(MAIN_STREAM_CHN));
-        EXPECT_EQ(host.live(0, sub).size(), live);
-        EXPECT_EQ(host.recorded(0, sub).size(), recorded);
+        EXPECT_TRUE(isSilent());
     }
+
+    board::clearCalls();
+    std::thread starting, stopping;
+    {
+        dsp::MutexGuard halt(gstVencDrvCtrl.tableLock); // the start can't go on
+        starting = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0); });
+        EXPECT_TRUE(waitUntil([] { return board::callCount("hd_videoenc_open") > 0; }));
+        stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0); });
+        const APP_HOST_CMD_INFO &history = *SystemPrm_getAppHostCmd();
+        EXPECT_TRUE(waitUntil(
+            [&] { return history.entries[history.wIdx - 1].cmd == HOST_CMD_STOP_SUB_ENCODE; }));
+    }
+    starting.join();
+    stopping.join();
+    EXPECT_TRUE(isSilent()) << "stopped while it started";
 }
