@@ -48,6 +48,16 @@ std::vector<test::DecodedPicture> EncoderHost::pictures(u32 chan, u32 stream, u3
     return reader.decode(reader.readRtp(live(chan, stream, from), type), type);
 }
 
+std::vector<DUP_CHAN_HANDLE *> takeChannels(u32 chan)
+{
+    std::vector<DUP_CHAN_HANDLE *> taken(1);
+    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_MD, DUP_OPS_FLAG_QUE, DUP_CHN_PHYSICAL_PATH};
+    while (DUP_askCreateChan(chan, &taken.back(), &ask) == 0)
+        taken.emplace_back();
+    taken.pop_back();
+    return taken;
+}
+
 std::vector<u32> timesIn(const std::vector<test::DecodedPicture> &pictures)
 {
     std::vector<u32> times;

@@ -159,10 +159,7 @@ TEST(SnapshotChannel, IsTakenUntilTheLastPicture)
     ASSERT_EQ(host.send(HOST_CMD_JPEG_STOP), 0);
     EXPECT_FALSE(sharedPath());
 
-    std::vector<DUP_CHAN_HANDLE *> taken(1);
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_MD, DUP_OPS_FLAG_QUE, DUP_CHN_PHYSICAL_PATH};
-    while (DUP_askCreateChan(0, &taken.back(), &ask) == 0)
-        taken.emplace_back();
+    auto taken = takeChannels(0);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_START, 0, one), -1);
     ASSERT_EQ(DUP_askDeleteChan(taken[0]), 0);
     host.takeEvents(STREAM_ELEMENT_JPEG_PIC);
