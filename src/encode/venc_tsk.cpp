@@ -123,19 +123,7 @@ i32 Venc_tskSetPrivParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_P
         LOG_WARN("DevChan(%u) SubChan(%u), Chan is not Added!", dev, sub);
         return 0;
     }
-    if (!stream.isStarted)
-        return 0;
-    if (Venc_drvStopRecvStream(stream.chn) != 0) {
-        LOG_ERROR("Venc_drvStopRecvStream Failed!");
-        return -1;
-    }
-    if (Venc_drvSetPrivPrm(stream.chn, &prm) != 0)
-        LOG_ERROR("Venc_drvSetPrivPrm Failed!");
-    if (Venc_drvStartRecvStream(stream.chn) != 0) {
-        LOG_ERROR("Venc_drvStartRecvStream Failed!");
-        return -1;
-    }
-    return 0;
+    return Venc_drvSetPrivPrm(stream.chn, &prm);
 }
 
 } // namespace
