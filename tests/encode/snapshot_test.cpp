@@ -1,4 +1,6 @@
 // JPEGs of the cameras for the host, and of pictures that other modules bring.
+#include <dlfcn.h>
+
 #include <atomic>
 #include <filesystem>
 #include <ostream>
@@ -12,6 +14,7 @@
 #include "dsp/system.h"
 #include "encode/jpeg_drv.h"
 #include "encode/jpeg_tsk.h"
+#include "soc/graphics.h"
 #include "soc/memory.h"
 #include "soc/video_encoder.h"
 #include "tests/encode/encoder_host.h"
@@ -19,6 +22,7 @@
 #include "tests/support/shared_path.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/wait.h"
+#include "vproc/frameout_drv.h"
 #include "vproc/shared_channel.h"
 
 namespace {
@@ -65,7 +69,26 @@ void PrintTo(const SnapshotBoard &board, std::ostream *out)
 
 class Snapshots : public testing::TestWithParam<SnapshotBoard> {};
 
+std::atomic<u32> lateCopies;
+
 } // namespace
+
+/**
+ * In place of the board's, as on a device. A late copy comes when the picture's place in the ring
+ * has another one, and reads nothing of the picture.
+ */
+i32 hd_gfx_scale(const SOC_GFX_SCALE *scale)
+{
+    static const auto board =
+        reinterpret_cast<decltype(&hd_gfx_scale)>(dlsym(RTLD_NEXT, "hd_gfx_scale"));
+    if (lateCopies == 0)
+        return board(scale);
+    lateCopies--;
+    const FRAME_OUT_CHAN_INFO &ring = gstFrameOutDrvInfo.stDrvChanInfo[0];
+    const auto &[info, frame] = ring.slots[(ring.uiWIdx + FRAME_OUT_SLOTS - 1) % FRAME_OUT_SLOTS];
+    EXPECT_TRUE(waitUntil([&, last = frame.pts] { return info.valid && frame.pts != last; }));
+    return 0;
+}
 
 TEST_P(Snapshots, ComeFromBothCamerasAtOnce)
 {
@@ -137,6 +160,19 @@ TEST_P(SnapshotStart, ShowsNothingFromBefore)
     ASSERT_EQ(dsp::openSharedChannel(0, SYSTEM_MOD_ID_CD), 0); // it stays open meanwhile
     ASSERT_TRUE(waitUntil([] { return board::makePictureAhead(*sharedPath()); }));
     for (u32 i = 0; i < 2; i++) {
+        u32 start = hd_gettime_ms();
+        ASSERT_EQ(host.send(HOST_CMD_JPEG_START), 0);
+        EXPECT_GE(nextSnapshot().time, start);
+    }
+}
+
+TEST(SnapshotOfABusyDevice, IsOfOnePiece)
+{
+    EncoderHost host(131, 25, keepPicture);
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, ofSize(640, 480)), 0);
+    nextSnapshot();
+    for (u32 i = 0; i < 3; i++) {
+        lateCopies = 2;
         u32 start = hd_gettime_ms();
         ASSERT_EQ(host.send(HOST_CMD_JPEG_START), 0);
         EXPECT_GE(nextSnapshot().time, start);

@@ -46,12 +46,13 @@ i32 scaleLatest(const JPEG_DEV_INFO &device)
                   result);
         return JPEG_NOTHING_NEW;
     }
-    if (ref.frame->pts < device.since)
+    const u64 time = ref.frame->pts;
+    if (time < device.since)
         return JPEG_NOTHING_NEW;
     if (scale(*ref.frame, device) != 0)
         return -1;
-    // It can have taken so long that the pixels are another picture's.
-    return ref.info->valid ? 0 : JPEG_NOTHING_NEW;
+    // It can have taken so long that the pixels are another picture's, which may be valid, too.
+    return ref.info->valid && ref.frame->pts == time ? 0 : JPEG_NOTHING_NEW;
 }
 
 } // namespace
