@@ -10,6 +10,7 @@
 #include "system/history.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
+#include "vproc/frameout_drv.h"
 
 // The first pictures are lost while the emulator gets to know the coders, later ones only when the
 // machine has no time: then the streams try again, at last with a slower camera.
@@ -94,6 +95,31 @@ TEST(Encoder, PacksTheSamePicturesForRecordingAndNetwork)
         ASSERT_EQ(sub.size(), host.frameCount(chan, SUB_STREAM_CHN));
         EXPECT_EQ(sub[0].width, 640U);
     }
+}
+
+TEST(Encoder, BeginsWithTheNewestPicture)
+{
+    EncoderHost host(131, 2);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_640X480;
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    const u32 from = host.live(0, MAIN_STREAM_CHN).size();
+
+    LATEST_FRAME_REF last, newest;
+    ASSERT_EQ(FrameOut_drvGetFrame(0, &last), 0);
+    const u64 lastTime = last.frame->pts;
+    const u32 place = last.frame->frameNum;
+    ASSERT_TRUE(waitUntil([&] { // it has the place of the last one
+        return FrameOut_drvGetFrame(0, &newest) == 0 && newest.frame->pts != lastTime &&
+               newest.frame->frameNum == place;
+    }));
+    const u32 time = newest.frame->pts / 1000;
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 1));
+    EXPECT_LE(timesIn(host.pictures(0, MAIN_STREAM_CHN, from))[0], time);
 }
 
 TEST(Encoder, StampsPicturesWithTheirTimeAfterEveryPause)
