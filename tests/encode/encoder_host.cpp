@@ -2,6 +2,7 @@
 
 #include "board/capture/camera.h"
 #include "board/capture/control.h"
+#include "system/history.h"
 #include "tests/support/wait.h"
 
 EncoderHost::EncoderHost(u32 boardType, u32 cameraRate, EventHook hook, u32 packing)
@@ -46,6 +47,12 @@ std::vector<test::DecodedPicture> EncoderHost::pictures(u32 chan, u32 stream, u3
 {
     test::StreamReader &reader = test::streamReader();
     return reader.decode(reader.readRtp(live(chan, stream, from), type), type);
+}
+
+u32 newestCommand()
+{
+    const APP_HOST_CMD_INFO *history = SystemPrm_getAppHostCmd();
+    return history ? history->entries[history->wIdx - 1].cmd : 0;
 }
 
 std::vector<DUP_CHAN_HANDLE *> takeChannels(u32 chan)

@@ -35,6 +35,9 @@ private:
     void begin(u32 cameraRate, u32 packing);
 };
 
+/** The code of the command that has come last, also when it is still under way. */
+u32 newestCommand();
+
 /** Takes all out channels that a camera has left for other modules. */
 std::vector<DUP_CHAN_HANDLE *> takeChannels(u32 chan);
 

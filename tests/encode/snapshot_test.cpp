@@ -14,6 +14,7 @@
 #include "dsp/system.h"
 #include "encode/jpeg_drv.h"
 #include "encode/jpeg_tsk.h"
+#include "encode/snapshot/jpeg_devices.h"
 #include "soc/graphics.h"
 #include "soc/memory.h"
 #include "soc/video_encoder.h"
@@ -295,6 +296,25 @@ TEST(SnapshotEvent, CanStopAllDevicesWhileOthersStopThem)
     }
     EXPECT_EQ(Jpeg_tskDeInit(), 0);
     EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_JPEG_PIC).empty());
+}
+
+TEST(SnapshotCommands, EndABurstThatOnlyStarts)
+{
+    EncoderHost host(108, 25, keepPicture);
+    JPEG_SNAP_PARAM endless = ofSize(320, 240);
+    endless.mode = JPEG_MODE_BURST;
+    endless.burstCount = 1000;
+    std::thread starting, stopping;
+    {
+        std::lock_guard halt(gstJpegDrvCtrl.chanLock); // the start can't go on
+        starting = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_JPEG_START, 0, endless), 0); });
+        EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_JPEG_START; }));
+        stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_JPEG_STOP), 0); });
+        EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_JPEG_STOP; }));
+    }
+    starting.join();
+    stopping.join();
+    EXPECT_EQ(gstJpegDrvCtrl.dev[0].since, 0U);
 }
 
 // --- Failures ----------------------------------------------------------------------------------

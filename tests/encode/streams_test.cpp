@@ -7,7 +7,6 @@
 #include "board/device/control.h"
 #include "board/memory/control.h"
 #include "encode/venc_drv.h"
-#include "system/history.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
 #include "vproc/frameout_drv.h"
@@ -200,9 +199,7 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
         starting = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0); });
         EXPECT_TRUE(waitUntil([] { return board::callCount("hd_videoenc_open") > 0; }));
         stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0); });
-        const APP_HOST_CMD_INFO &history = *SystemPrm_getAppHostCmd();
-        EXPECT_TRUE(waitUntil(
-            [&] { return history.entries[history.wIdx - 1].cmd == HOST_CMD_STOP_SUB_ENCODE; }));
+        EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_STOP_SUB_ENCODE; }));
     }
     starting.join();
     stopping.join();
