@@ -247,8 +247,13 @@ TEST_P(MergedStream, ComesAndGoesBesideLiveVideo)
     large.resize(640 * 480 * 3 / 2 + 1);
     EXPECT_EQ(show(large), -1);
     EXPECT_EQ(board::callCount("hd_videoenc_stop"), 0U) << "live video is not disturbed";
-    EXPECT_EQ(show({jpeg.begin(), jpeg.end() - 300}), -1) << "too little of a picture";
+    const std::vector<u8> cut(jpeg.begin(), jpeg.end() - 300);
+    EXPECT_EQ(show(cut), -1) << "too little of a picture";
     EXPECT_TRUE(becomes(180, 16, 800));
+    std::vector<u8> memory;
+    ASSERT_EQ(host.send(HOST_CMD_INSERT_USER_PIC, 1, nv12(memory, 800, 600, 90)), 0);
+    EXPECT_EQ(show(cut), -1);
+    EXPECT_TRUE(becomes(90, 90, 800)) << "the host's other picture";
 
     ASSERT_EQ(show(jpeg), 0);
     EXPECT_TRUE(becomes(130, 48));
