@@ -57,6 +57,20 @@ i32 stop(u32 chan, void *)
     return VENC_CmdStop(chan, stream);
 }
 
+/** The visible camera's sub stream also starts when its camera is chosen. */
+template <STREAM_CHN stream>
+i32 setPrivate(u32 chan, void *param)
+{
+    auto *prm = static_cast<const VENC_PRIV_PRM *>(param);
+    if (!prm || prm->type != VENC_PRIV_SOURCE)
+        return VENC_CmdSetPrivPrm(chan, stream, prm);
+    std::lock_guard guard(lockOf(0, SUB_STREAM_CHN));
+    const i32 result = VENC_CmdSetPrivPrm(chan, stream, prm);
+    if (result == 0)
+        dsp::startStreamSound(0, SUB_STREAM_CHN);
+    return result;
+}
+
 template <STREAM_CHN stream>
 i32 setParameters(u32 chan, void *param)
 {
@@ -93,7 +107,7 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_SET_ENCODE_PARAM, setParameters<MAIN_STREAM_CHN>},
     {HOST_CMD_INSERT_USER_PIC, call<VENC_CmdInsertUserPic, MAIN_STREAM_CHN>,
      "Enc Insert Main User Pic Prm Chn %d Param Failed !!!"},
-    {HOST_CMD_SET_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, MAIN_STREAM_CHN>, privateFailure},
+    {HOST_CMD_SET_ENCODE_PRIV_PARAM, setPrivate<MAIN_STREAM_CHN>, privateFailure},
 
     {HOST_CMD_START_SUB_ENCODE, start<SUB_STREAM_CHN>, "Enc Start Sub Encode Chn %d Failed !!!"},
     {HOST_CMD_STOP_SUB_ENCODE, stop<SUB_STREAM_CHN>, "Enc Stop Sub Encode Chn %d Failed !!!"},
@@ -102,7 +116,7 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_SET_SUB_ENCODE_PARAM, setParameters<SUB_STREAM_CHN>},
     {HOST_CMD_INSERT_SUB_USER_PIC, call<VENC_CmdInsertUserPic, SUB_STREAM_CHN>,
      "Enc Insert Sub User Pic Prm Chn %d Param Failed !!!"},
-    {HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, SUB_STREAM_CHN>, privateFailure},
+    {HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, setPrivate<SUB_STREAM_CHN>, privateFailure},
 
     {HOST_CMD_START_THIRD_ENCODE, start<THIRD_STREAM_CHN>,
      "Enc Start Sub Encode Chn %d Failed !!!"},
@@ -110,8 +124,7 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_FORCE_THIRD_IFRAME, call<VENC_CmdForceIFrame, THIRD_STREAM_CHN>,
      "Enc Force Sub Encode Chn %d I Frame Failed !!!"},
     {HOST_CMD_SET_THIRD_ENCODE_PARAM, setParameters<THIRD_STREAM_CHN>},
-    {HOST_CMD_SET_THIRD_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, THIRD_STREAM_CHN>,
-     privateFailure},
+    {HOST_CMD_SET_THIRD_ENCODE_PRIV_PARAM, setPrivate<THIRD_STREAM_CHN>, privateFailure},
 
     {HOST_CMD_START_FUSION_PIC, call<Venc_CmdStartFusionPic>, otherFailure},
     {HOST_CMD_STOP_FUSION_PIC, call<Venc_CmdStopFusionPic>, otherFailure},

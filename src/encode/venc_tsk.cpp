@@ -348,16 +348,16 @@ i32 Venc_tskSwitchVisrc(u32 src)
             LOG_INFO("Switch sub enc vi src success %s %d!!!", src ? "ir" : "wl", src);
         }
     }
-    if (Venc_tskStartEncode(0, SUB_STREAM_CHN, stream) != 0) {
-        LOG_ERROR("VENC_CmdStart  0 1 fail!");
-        choose(lastSource); // the other camera may have no channel left
-        stream->chn->DataRecvMode = lastMode;
-        if (wasStarted)
-            Venc_tskStartEncode(0, SUB_STREAM_CHN, stream);
-        return -1;
+    if (result == 0 && Venc_tskStartEncode(0, SUB_STREAM_CHN, stream) == 0) {
+        LOG_WARN("start venc 0 1 !!!");
+        return 0;
     }
-    LOG_WARN("start venc 0 1 !!!");
-    return result;
+    LOG_ERROR("VENC_CmdStart  0 1 fail!");
+    choose(lastSource); // the other camera may have no channel left
+    stream->chn->DataRecvMode = lastMode;
+    if (wasStarted)
+        Venc_tskStartEncode(0, SUB_STREAM_CHN, stream);
+    return -1;
 }
 
 i32 VENC_CmdSetRegion(u32 dev, u32 sub, const VENC_ROI_RECT *roi)

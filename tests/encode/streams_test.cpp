@@ -178,6 +178,13 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
         return host.live(0, sub).size() == live && host.recorded(0, sub).size() == recorded;
     };
 
+    VENC_PRIV_PRM infrared = {};
+    infrared.type = VENC_PRIV_SOURCE;
+    infrared.source = 1;
+    ASSERT_EQ(host.send(HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, 0, infrared), 0); // starts it, too
+    ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
+    EXPECT_TRUE(isSilent());
+
     for (u32 round = 0; round < 2; round++) {
         SCOPED_TRACE(round);
         const u32 from = host.recorded(0, sub).size();
