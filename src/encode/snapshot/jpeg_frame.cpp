@@ -3,7 +3,6 @@
 #include "encode/snapshot/jpeg_frame.h"
 
 #include "capture/capt_geometry.h"
-#include "encode/venc_drv.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "platform/text.h"
@@ -37,7 +36,7 @@ i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
 i32 scaleLatest(const JPEG_DEV_INFO &device)
 {
     // Fusion replaces the visible camera's pictures.
-    bool isFused = device.dev == 0 && Venc_drvEifIsStarted() == 0;
+    bool isFused = device.dev == 0 && dsp::isFusing();
     LATEST_FRAME_REF ref;
     i32 result =
         isFused ? Eif_drvGetFrame(fusionConsumer, &ref) : FrameOut_drvGetFrame(device.dev, &ref);

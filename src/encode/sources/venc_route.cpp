@@ -89,7 +89,7 @@ void *Venc_drvSendDataThrMain(void *arg)
         if (auto fps = rate.due(gstVencDrvCtrl.FpsTime))
             LOG_INFO("Video Frame Send Route Fps :[%d] !!!", *fps);
         bool isSent;
-        if (!route.isSecondary && Venc_drvEifIsStarted() == 0)
+        if (!route.isSecondary && dsp::isFusing())
             isSent = sendLatest(route, fusedPictures, 0, lastSent);
         else if (hasLatestFrames)
             isSent = sendLatest(route, livePictures, route.isSecondary, lastSent);
