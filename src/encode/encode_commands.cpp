@@ -20,7 +20,7 @@ namespace {
 
 using dsp::call;
 
-/** Held until a start or a stop is whole: one that comes meanwhile would find half a stream. */
+/** Held until a command is whole: a stop that comes meanwhile would find half a stream. */
 std::mutex &lockOf(u32 chan, STREAM_CHN stream)
 {
     static std::mutex locks[VENC_DEV_MAX][DSP_STREAM_CNT];
@@ -74,6 +74,7 @@ i32 setPrivate(u32 chan, void *param)
 template <STREAM_CHN stream>
 i32 setParameters(u32 chan, void *param)
 {
+    std::lock_guard guard(lockOf(chan, stream)); // a stream of sound alone starts with them
     bool hasVideo = stream == THIRD_STREAM_CHN || dsp::streamsVideo();
     if (hasVideo) {
         i32 result = call<VENC_CmdSetPrm, stream>(chan, param);

@@ -18,6 +18,7 @@
 #include "soc/graphics.h"
 #include "soc/memory.h"
 #include "soc/video_encoder.h"
+#include "system/shared_ring.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/log.h"
 #include "tests/support/shared_path.h"
@@ -308,7 +309,7 @@ TEST(SnapshotCommands, EndABurstThatOnlyStarts)
     {
         std::lock_guard halt(gstJpegDrvCtrl.chanLock); // the start can't go on
         starting = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_JPEG_START, 0, endless), 0); });
-        EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_JPEG_START; }));
+        EXPECT_TRUE(waitUntil([] { return dsp::observe(gstJpegDrvCtrl.dev[0].isPrmSet) == 1; }));
         stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_JPEG_STOP), 0); });
         EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_JPEG_STOP; }));
     }

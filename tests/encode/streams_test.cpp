@@ -199,16 +199,23 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
         EXPECT_TRUE(isSilent());
     }
 
-    board::clearCalls();
-    std::thread starting, stopping;
-    {
-        dsp::MutexGuard halt(gstVencDrvCtrl.tableLock); // the start can't go on
-        starting = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0); });
-        EXPECT_TRUE(waitUntil([] { return board::callCount("hd_videoenc_open") > 0; }));
-        stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0); });
-        EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_STOP_SUB_ENCODE; }));
-    }
-    starting.join();
-    stopping.join();
-    EXPECT_TRUE(isSilent()) << "stopped while it started";
+    // A stop that comes while the stream starts, or turns into one of sound alone.
+    auto stopWithin = [&](u32 command, const char *firstStep) {
+        board::clearCalls();
+        std::thread first, stopping;
+        {
+            dsp::MutexGuard halt(gstVencDrvCtrl.tableLock); // the command can't go on
+            first = std::thread([&] { EXPECT_EQ(host.send(command, 0, param), 0); });
+            EXPECT_TRUE(waitUntil([&] { return board::callCount(firstStep) > 0; }));
+            stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0); });
+            EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_STOP_SUB_ENCODE; }));
+        }
+        first.join();
+        stopping.join();
+        return isSilent();
+    };
+    EXPECT_TRUE(stopWithin(HOST_CMD_START_SUB_ENCODE, "hd_videoenc_open"));
+    ASSERT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0);
+    param.streamType = ENCODER_STREAM_AUDIO;
+    EXPECT_TRUE(stopWithin(HOST_CMD_SET_SUB_ENCODE_PARAM, "hd_videoenc_stop"));
 }
