@@ -20,8 +20,7 @@ i32 Venc_drvDecPicAndFusion(VENC_CHN *chn, const VENC_FUSION_PIC *pic, u32 width
 
 namespace dsp {
 
-/** What a channel without source shows next; liveMode tells the way back from the host's pictures.
- */
+/** What a channel shows next. From the host's pictures liveMode tells the way back. */
 void chooseMode(VENC_CHN &chn, u32 mode);
 
 /** A thread that gives the encoder the same picture at the stream's rate, while it is in `mode`. */
