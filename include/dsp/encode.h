@@ -97,7 +97,7 @@ static_assert(offsetof(ENCODER_PARAM, bpsType) == 32);
 static_assert(offsetof(ENCODER_PARAM, profile) == 72);
 
 constexpr u32 VENC_PRIV_PACKETS = 1; // adds packets with the found faces to the stream
-constexpr u32 VENC_PRIV_SOURCE = 4;  // chooses the camera of the visible camera's sub stream
+constexpr u32 VENC_PRIV_SOURCE = 4;  // starts the visible camera's sub stream from either camera
 
 struct VENC_PRIV_PRM {
     u32 type; // one of the two above
@@ -124,7 +124,8 @@ static_assert(sizeof(VENC_ROI_RECT) == 20);
 
 /**
  * A picture in place of the camera's: even sides, at most as many pixels as 1920 x 1080. A running
- * stream takes it, and keeps it through stop and start.
+ * stream takes it, and keeps it through stop and start. It also stays when the camera has no
+ * channel left for the stream: the command fails then, and can be repeated.
  */
 struct VENC_USER_PIC {
     u32 type;   // 1 shows the picture; any other value the camera again, also while it stands

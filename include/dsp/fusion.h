@@ -10,6 +10,6 @@ enum EIF_HOST_CMD : u32 {
 /** In the dark, streams and displays then show the pictures of both cameras as one. */
 struct EIF_SET_PARAM {
     u32 enable; // 1; any other value shows the live pictures again
-    u32 value;  // for encoder and display, not 0
+    u32 value;  // without effect
 };
 static_assert(sizeof(EIF_SET_PARAM) == 8);

@@ -123,7 +123,8 @@ constexpr BoardCameras otherCameras = {{}, os02k10Pair, 0, dsp::PWM};
 // Built with these or with the pair above; the sensor driver knows which.
 constexpr BoardCameras alternativeCameras = {{108}, os02h10Pair, 4, dsp::PWM_WITH_FREQUENCY};
 
-constexpr BoardSet fusionBoards = {40, 100, 108, 119, 120, 125, 129, 130, 131};
+/** Their visible camera has an ISP that is tuned for fusion, also where pictures are not fused. */
+constexpr BoardSet fusionTuningBoards = {40, 100, 108, 119, 120, 125, 129, 130, 131};
 
 const BoardCameras &findCameras()
 {
@@ -183,7 +184,7 @@ i32 setBoardAbilities()
     setNumber(0, VI_IS_SUPPORT_SHDR, sensors.hasShdr);
     if (dsp::hasUsbCamera())
         setNumber(2, VI_MODE_TYPE, VI_MODE_USB_CAMERA);
-    if (fusionBoards.contains(SystemPrm_getDevBoardType()))
+    if (fusionTuningBoards.contains(SystemPrm_getDevBoardType()))
         setNumber(0, VI_IS_SUPPORT_EIF, 1);
     if (dsp::mirrorsCapture())
         for (u32 chan : {0, 1})

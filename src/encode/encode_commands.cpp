@@ -1,4 +1,6 @@
 // Host commands for encoder and snapshots.
+#include <mutex>
+
 #include "dsp/dsp.h"
 #include "dsp/encode.h"
 #include "encode/jpeg_tsk.h"
@@ -18,11 +20,19 @@ namespace {
 
 using dsp::call;
 
+/** Held until a command is whole: a stop that comes meanwhile would find half a stream. */
+std::mutex &lockOf(u32 chan, STREAM_CHN stream)
+{
+    static std::mutex locks[VENC_DEV_MAX][DSP_STREAM_CNT];
+    return locks[chan % VENC_DEV_MAX][stream];
+}
+
 // The audio of a stream comes and goes with its video, and is packed as that is.
 
 template <STREAM_CHN stream>
 i32 start(u32 chan, void *)
 {
+    std::lock_guard guard(lockOf(chan, stream));
     const i32 result = VENC_CmdStart(chan, stream);
     if (result == 0)
         dsp::startStreamSound(chan, stream);
@@ -34,6 +44,7 @@ i32 startMain(u32 chan, void *param)
     if (dsp::streamsVideo())
         return start<MAIN_STREAM_CHN>(chan, param);
     LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
+    std::lock_guard guard(lockOf(chan, MAIN_STREAM_CHN));
     dsp::startStreamSound(chan, MAIN_STREAM_CHN);
     return 0;
 }
@@ -41,13 +52,29 @@ i32 startMain(u32 chan, void *param)
 template <STREAM_CHN stream>
 i32 stop(u32 chan, void *)
 {
+    std::lock_guard guard(lockOf(chan, stream));
     dsp::stopStreamSound(chan, stream);
     return VENC_CmdStop(chan, stream);
+}
+
+/** The visible camera's sub stream also starts when its camera is chosen. */
+template <STREAM_CHN stream>
+i32 setPrivate(u32 chan, void *param)
+{
+    auto *prm = static_cast<const VENC_PRIV_PRM *>(param);
+    if (!prm || prm->type != VENC_PRIV_SOURCE)
+        return VENC_CmdSetPrivPrm(chan, stream, prm);
+    std::lock_guard guard(lockOf(0, SUB_STREAM_CHN));
+    const i32 result = VENC_CmdSetPrivPrm(chan, stream, prm);
+    if (result == 0)
+        dsp::startStreamSound(0, SUB_STREAM_CHN);
+    return result;
 }
 
 template <STREAM_CHN stream>
 i32 setParameters(u32 chan, void *param)
 {
+    std::lock_guard guard(lockOf(chan, stream)); // a stream of sound alone starts with them
     bool hasVideo = stream == THIRD_STREAM_CHN || dsp::streamsVideo();
     if (hasVideo) {
         i32 result = call<VENC_CmdSetPrm, stream>(chan, param);
@@ -66,6 +93,7 @@ i32 setParameters(u32 chan, void *param)
 template <auto handler>
 i32 callForUsb(u32, void *param)
 {
+    std::lock_guard guard(lockOf(VENC_USB_DEV, MAIN_STREAM_CHN));
     return call<handler, MAIN_STREAM_CHN>(VENC_USB_DEV, param);
 }
 
@@ -80,7 +108,7 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_SET_ENCODE_PARAM, setParameters<MAIN_STREAM_CHN>},
     {HOST_CMD_INSERT_USER_PIC, call<VENC_CmdInsertUserPic, MAIN_STREAM_CHN>,
      "Enc Insert Main User Pic Prm Chn %d Param Failed !!!"},
-    {HOST_CMD_SET_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, MAIN_STREAM_CHN>, privateFailure},
+    {HOST_CMD_SET_ENCODE_PRIV_PARAM, setPrivate<MAIN_STREAM_CHN>, privateFailure},
 
     {HOST_CMD_START_SUB_ENCODE, start<SUB_STREAM_CHN>, "Enc Start Sub Encode Chn %d Failed !!!"},
     {HOST_CMD_STOP_SUB_ENCODE, stop<SUB_STREAM_CHN>, "Enc Stop Sub Encode Chn %d Failed !!!"},
@@ -89,7 +117,7 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_SET_SUB_ENCODE_PARAM, setParameters<SUB_STREAM_CHN>},
     {HOST_CMD_INSERT_SUB_USER_PIC, call<VENC_CmdInsertUserPic, SUB_STREAM_CHN>,
      "Enc Insert Sub User Pic Prm Chn %d Param Failed !!!"},
-    {HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, SUB_STREAM_CHN>, privateFailure},
+    {HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, setPrivate<SUB_STREAM_CHN>, privateFailure},
 
     {HOST_CMD_START_THIRD_ENCODE, start<THIRD_STREAM_CHN>,
      "Enc Start Sub Encode Chn %d Failed !!!"},
@@ -97,8 +125,7 @@ constexpr dsp::CommandRow commands[] = {
     {HOST_CMD_FORCE_THIRD_IFRAME, call<VENC_CmdForceIFrame, THIRD_STREAM_CHN>,
      "Enc Force Sub Encode Chn %d I Frame Failed !!!"},
     {HOST_CMD_SET_THIRD_ENCODE_PARAM, setParameters<THIRD_STREAM_CHN>},
-    {HOST_CMD_SET_THIRD_ENCODE_PRIV_PARAM, call<VENC_CmdSetPrivPrm, THIRD_STREAM_CHN>,
-     privateFailure},
+    {HOST_CMD_SET_THIRD_ENCODE_PRIV_PARAM, setPrivate<THIRD_STREAM_CHN>, privateFailure},
 
     {HOST_CMD_START_FUSION_PIC, call<Venc_CmdStartFusionPic>, otherFailure},
     {HOST_CMD_STOP_FUSION_PIC, call<Venc_CmdStopFusionPic>, otherFailure},

@@ -58,6 +58,9 @@ i32 Jpeg_drvDeleteChan(JPEG_CHN_INFO *chan); // kept for its name
 
 namespace dsp {
 
+/** After a stop: returns when the host has answered the last picture, within an event at once. */
+void awaitSnapshotEvent(u32 dev);
+
 /** Jpeg_drvEncDev for a picture that is to have no text, as one from which a face is learnt. */
 i32 encodeWithoutText(u32 dev, const SAL_FRAME_BUF &source, SAL_FRAME_BUF &destination);
 

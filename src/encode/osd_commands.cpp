@@ -1,4 +1,6 @@
 // Host commands for text in streams and snapshots.
+#include <mutex>
+
 #include "dsp/osd.h"
 #include "encode/osd_drv.h"
 #include "encode/osd_tsk.h"
@@ -66,10 +68,13 @@ i32 HostUpdateFontLib(u32 chan, FONT_LIB_INFO_ST_V2 *info)
     return result;
 }
 
+std::mutex streamsLock; // so that a start and a stop do not end with some of the streams each
+
 /** On some boards stream 0 stands for all streams of the camera. The last one's result counts. */
 template <auto handler>
 i32 callForStreams(u32 chan, void *param)
 {
+    std::lock_guard guard(streamsLock);
     u32 count = chan == 0 ? dsp::streamsWithSameText() : 1;
     i32 result = 0;
     for (u32 i = 0; i < count; i++)

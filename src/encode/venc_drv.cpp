@@ -12,6 +12,7 @@
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/init_para.h"
+#include "vproc/eif_drv.h"
 
 LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
 
@@ -423,26 +424,23 @@ i32 Venc_drvGetPrm(u32 dev, u32 sub, VENC_CHN_PRM *out)
 
 // --- Image fusion ------------------------------------------------------------------------------
 
+i32 Venc_drvEifIsStarted()
+{
+    return dsp::isFusing() ? 0 : -1;
+}
+
 i32 Venc_drvStartEifJob()
 {
-    gstVencDrvCtrl.isEifJob = 1;
     return 0;
 }
 
 i32 Venc_drvEndEifJob()
 {
-    gstVencDrvCtrl.isEifJob = 0;
     return 0;
 }
 
-i32 Venc_drvEifIsStarted()
+i32 Venc_drvSetJobPrm(u32)
 {
-    return gstVencDrvCtrl.isEifJob ? 0 : -1;
-}
-
-i32 Venc_drvSetJobPrm(u32 prm)
-{
-    gstVencDrvCtrl.jobPrm = prm;
     return 0;
 }
 

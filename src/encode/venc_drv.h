@@ -76,8 +76,6 @@ struct VENC_DRV_CTRL {
     VENC_CHN chn[VENC_CHN_MAX];
     std::atomic<u32> FpsTime; // seconds between the feeders' frame-rate lines; 0: ten minutes
     VENC_ROUTE routes[VENC_DEV_MAX];
-    std::atomic<u32> isEifJob;
-    std::atomic<u32> jobPrm;
 };
 
 extern "C" {
@@ -108,13 +106,12 @@ i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path);
 /** With the size of the coded pictures. 0 and nothing written without a channel. */
 i32 Venc_drvGetPrm(u32 dev, u32 sub, VENC_CHN_PRM *out);
 
-// For image fusion: during its job the visible camera's streams show the fused pictures.
-i32 Venc_drvStartEifJob();
-i32 Venc_drvEndEifJob();
-i32 Venc_drvEifIsStarted(); // 0 for yes, -1 for no
-i32 Venc_drvSetJobPrm(u32 prm);
+i32 Venc_drvEifIsStarted(); // dsp::isFusing() with 0 for yes, -1 for no; kept for its name
 
 // Without effect.
+i32 Venc_drvStartEifJob();     // kept for its name
+i32 Venc_drvEndEifJob();       // kept for its name
+i32 Venc_drvSetJobPrm(u32);    // kept for its name
 i32 Venc_drvEifCreate();       // kept for its name
 i32 Venc_drvEifDelete();       // kept for its name
 void DBG_switchWlOrIrCamera(); // kept for its name

@@ -123,19 +123,7 @@ i32 Venc_tskSetPrivParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_P
         LOG_WARN("DevChan(%u) SubChan(%u), Chan is not Added!", dev, sub);
         return 0;
     }
-    if (!stream.isStarted)
-        return 0;
-    if (Venc_drvStopRecvStream(stream.chn) != 0) {
-        LOG_ERROR("Venc_drvStopRecvStream Failed!");
-        return -1;
-    }
-    if (Venc_drvSetPrivPrm(stream.chn, &prm) != 0)
-        LOG_ERROR("Venc_drvSetPrivPrm Failed!");
-    if (Venc_drvStartRecvStream(stream.chn) != 0) {
-        LOG_ERROR("Venc_drvStartRecvStream Failed!");
-        return -1;
-    }
-    return 0;
+    return Venc_drvSetPrivPrm(stream.chn, &prm);
 }
 
 } // namespace
@@ -321,7 +309,7 @@ i32 Venc_tskSwitchVisrc(u32 src)
 {
     VENC_TSK_STREAM *stream = findStream(0, SUB_STREAM_CHN);
     VENC_TSK_STREAM *infrared = findStream(infraredCamera, SUB_STREAM_CHN);
-    if (!stream || !infrared)
+    if (!stream || !infrared || !hasNetPool(0, SUB_STREAM_CHN))
         return -1;
     {
         dsp::MutexGuard guard(infrared->lock);
@@ -332,7 +320,8 @@ i32 Venc_tskSwitchVisrc(u32 src)
     }
 
     dsp::MutexGuard guard(stream->lock);
-    if (stream->isStarted) {
+    const u32 wasStarted = stream->isStarted;
+    if (wasStarted) {
         Venc_tskStopMp4Pack(*stream);
         if (Venc_tskStopEncode(stream) != 0) {
             LOG_ERROR("VENC_CmdStop  0 1 fail!");
@@ -344,23 +333,31 @@ i32 Venc_tskSwitchVisrc(u32 src)
         LOG_ERROR("Venc_drvAddChan  0 1 fail!");
         return -1;
     }
+    const u32 lastSource = stream->isInfrared, lastMode = stream->chn->DataRecvMode;
+    auto choose = [&](u32 source) {
+        Venc_drvSetSwitchViSrcPrm(stream->chn, source);
+        stream->isInfrared = source;
+    };
     i32 result = 0;
-    if (src > 1 || src == stream->isInfrared) {
-        LOG_ERROR("Switch sub enc vi src error ,set %d ,current %d!!!", src, stream->isInfrared);
+    if (src > 1 || src == lastSource) {
+        LOG_ERROR("Switch sub enc vi src error ,set %d ,current %d!!!", src, lastSource);
     } else {
         result = Venc_drvSwitchVisrc(stream->chn, infrared->chn, src);
         if (result == 0) {
-            Venc_drvSetSwitchViSrcPrm(stream->chn, src);
-            stream->isInfrared = src;
+            choose(src);
             LOG_INFO("Switch sub enc vi src success %s %d!!!", src ? "ir" : "wl", src);
         }
     }
-    if (!hasNetPool(0, SUB_STREAM_CHN) || Venc_tskStartEncode(0, SUB_STREAM_CHN, stream) != 0) {
-        LOG_ERROR("VENC_CmdStart  0 1 fail!");
-        return -1;
+    if (result == 0 && Venc_tskStartEncode(0, SUB_STREAM_CHN, stream) == 0) {
+        LOG_WARN("start venc 0 1 !!!");
+        return 0;
     }
-    LOG_WARN("start venc 0 1 !!!");
-    return result;
+    LOG_ERROR("VENC_CmdStart  0 1 fail!");
+    choose(lastSource); // the other camera may have no channel left
+    stream->chn->DataRecvMode = lastMode;
+    if (wasStarted)
+        Venc_tskStartEncode(0, SUB_STREAM_CHN, stream);
+    return -1;
 }
 
 i32 VENC_CmdSetRegion(u32 dev, u32 sub, const VENC_ROI_RECT *roi)

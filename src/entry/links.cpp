@@ -4,10 +4,8 @@
 #include "analytics/md_drv.h"
 #include "audio/audio_tips.h"
 #include "audio/audio_tsk.h"
-#include "display/disp_eif_drv.h"
 #include "dsp/face.h"
 #include "encode/links.h"
-#include "encode/venc_drv.h"
 #include "face/dfr_depth.h"
 #include "face/dfr_drv.h"
 #include "face/dfr_match.h"
@@ -37,22 +35,6 @@ i32 dsp::packStreamSound(u32 dev, u32 stream, const ENCODER_PARAM *prm)
 }
 
 // --- Image fusion --------------------------------------------------------------------------------
-
-void dsp::startFusionJobs(u32 jobPrm)
-{
-    Venc_drvSetJobPrm(jobPrm);
-    Disp_drvSetJobPrm(jobPrm);
-    Venc_drvStartEifJob();
-    Disp_drvStartEifJob();
-}
-
-void dsp::endFusionJobs()
-{
-    Venc_drvEndEifJob();
-    Disp_drvEndEifJob();
-    Venc_drvSetJobPrm(0);
-    Disp_drvSetJobPrm(0);
-}
 
 bool dsp::isLivenessByLibrary()
 {

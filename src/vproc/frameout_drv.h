@@ -2,7 +2,7 @@
 // an out channel: the encoder's feeder, snapshots, overlays and image fusion.
 //
 //     LATEST_FRAME_REF ref;
-//     if (FrameOut_drvGetFrame(0, &ref) == 0 && ref.frame->frameNum != lastNumber) {
+//     if (FrameOut_drvGetFrame(0, &ref) == 0 && ref.frame->pts != lastTime) {
 //         ...
 //         FrameOut_drvPutFrame(0, &ref);
 //     }

@@ -32,6 +32,8 @@
 #include "tests/support/test_frame.h"
 #include "tests/support/test_host.h"
 #include "tests/support/wait.h"
+#include "vproc/eif_drv.h"
+#include "vproc/fusion/eif_mod.h"
 
 namespace {
 
@@ -229,7 +231,7 @@ TEST_P(FusedPictures, AreCroppedLikeLiveOnes)
     board::setFusionStatus(0, 2);
     ASSERT_TRUE(waitUntil([] {
         board::advanceClock(100);
-        return gDispEifInfo.started == 1;
+        return dsp::isFusing();
     }));
     const u32 count = board::displayState(0).shownCount;
     EXPECT_TRUE(waitUntil([&] { return board::displayState(0).shownCount > count + 2; }));
@@ -528,11 +530,11 @@ TEST_F(Sources, ShowFusedPicturesOfOthersDuringTheJob)
     const TestFrame picture(64, 64, {marker, 128, 128});
     start(wholePanel());
     EXPECT_EQ(Disp_drvSendEifData(&picture.buf), -1);
-    Disp_drvStartEifJob();
+    gEifMod.isFusing = true;
     EXPECT_EQ(Disp_drvSendEifData(&picture.buf), 0);
     EXPECT_TRUE(findMarker().isNear({0, 0, 599, 1023}, 2));
     EXPECT_EQ(Disp_drvSendEifData(nullptr), -1);
-    Disp_drvEndEifJob();
+    gEifMod.isFusing = false;
 }
 
 // --- Still pictures ------------------------------------------------------------------------------

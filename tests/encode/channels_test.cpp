@@ -126,6 +126,35 @@ TEST(Encoder, SwitchesASubStreamBetweenTheCameras)
     EXPECT_NEAR(lumaAt(switchTo(0), inSecondBar), secondBar, 4);
 }
 
+TEST(Encoder, StaysWithACameraUntilTheOtherHasAChannel)
+{
+    board::setInfraredShift(400);
+    constexpr u32 inSecondBar = 200, firstBar = 180, secondBar = 162;
+    EncoderHost host(103, 25);
+    ASSERT_EQ(configureSize(0, SUB_STREAM_CHN, ENCODER_RES_640X480), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0);
+    auto switchTo = [&](u32 source) {
+        VENC_PRIV_PRM prm = {};
+        prm.type = VENC_PRIV_SOURCE;
+        prm.source = source;
+        return host.send(HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, 0, prm);
+    };
+    auto shownBar = [&] {
+        EXPECT_TRUE(host.waitForMoreFrames(0, SUB_STREAM_CHN, 3));
+        return lumaAt(host.pictures(0, SUB_STREAM_CHN).back(), inSecondBar);
+    };
+    ASSERT_EQ(switchTo(1), 0);
+    EXPECT_NEAR(shownBar(), firstBar, 4);
+    auto taken = takeChannels(0);
+    for (u32 i = 0; i < 2; i++) {
+        EXPECT_EQ(switchTo(0), -1);
+        EXPECT_NEAR(shownBar(), firstBar, 4);
+    }
+    ASSERT_EQ(DUP_askDeleteChan(taken[0]), 0);
+    EXPECT_EQ(switchTo(0), 0);
+    EXPECT_NEAR(shownBar(), secondBar, 4);
+}
+
 TEST(Encoder, ShowsTheRegionThatTheHostAsksFor)
 {
     EncoderHost host(108, 25); // the pictures are 1080 pixels wide

@@ -2,6 +2,7 @@
 
 #include "board/capture/camera.h"
 #include "board/capture/control.h"
+#include "system/history.h"
 #include "tests/support/wait.h"
 
 EncoderHost::EncoderHost(u32 boardType, u32 cameraRate, EventHook hook, u32 packing)
@@ -46,6 +47,22 @@ std::vector<test::DecodedPicture> EncoderHost::pictures(u32 chan, u32 stream, u3
 {
     test::StreamReader &reader = test::streamReader();
     return reader.decode(reader.readRtp(live(chan, stream, from), type), type);
+}
+
+u32 newestCommand()
+{
+    const APP_HOST_CMD_INFO *history = SystemPrm_getAppHostCmd();
+    return history ? history->entries[history->wIdx - 1].cmd : 0;
+}
+
+std::vector<DUP_CHAN_HANDLE *> takeChannels(u32 chan)
+{
+    std::vector<DUP_CHAN_HANDLE *> taken(1);
+    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_MD, DUP_OPS_FLAG_QUE, DUP_CHN_PHYSICAL_PATH};
+    while (DUP_askCreateChan(chan, &taken.back(), &ask) == 0)
+        taken.emplace_back();
+    taken.pop_back();
+    return taken;
 }
 
 std::vector<u32> timesIn(const std::vector<test::DecodedPicture> &pictures)

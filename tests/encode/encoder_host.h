@@ -5,6 +5,7 @@
 #include "dsp/encode.h"
 #include "tests/support/stream_reader.h"
 #include "tests/support/test_host.h"
+#include "vproc/dup_chan.h"
 
 /** What the commands of one stream are apart from those of the next. */
 constexpr u32 streamStep = HOST_CMD_START_SUB_ENCODE - HOST_CMD_START_ENCODE;
@@ -33,6 +34,12 @@ public:
 private:
     void begin(u32 cameraRate, u32 packing);
 };
+
+/** The code of the command that has come last, also when it is still under way. */
+u32 newestCommand();
+
+/** Takes all out channels that a camera has left for other modules. */
+std::vector<DUP_CHAN_HANDLE *> takeChannels(u32 chan);
 
 /** The times in milliseconds that the pictures show in their top edge. */
 std::vector<u32> timesIn(const std::vector<test::DecodedPicture> &pictures);

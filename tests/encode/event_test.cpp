@@ -35,8 +35,10 @@ TEST(Encoder, ObeysAHostThatCommandsAStreamFromItsEvent)
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
     std::atomic<bool> isOver = false;
     std::thread other([&] {
+        ENCODER_PARAM param = {};
+        param.resolution = ENCODER_RES_640X480;
         while (!isOver)
-            EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PRIV_PARAM, 0, VENC_PRIV_PRM{}), 0);
+            EXPECT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
     });
     EXPECT_TRUE(waitUntil([] { return events == wishedEvents; }));
     isOver = true;

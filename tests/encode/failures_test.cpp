@@ -54,9 +54,9 @@ TEST_P(EncoderFailure, OfAChangeIsOverWithTheNextStart)
         EXPECT_EQ(host.configure(chan, MAIN_STREAM_CHN, parameters()), 0);
         EXPECT_TRUE(goesOn());
     }
-    board::failNext("hd_common_mem_mmap");
-    EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PRIV_PARAM, chan, VENC_PRIV_PRM{}), -1);
-    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);
+    board::failNext("hd_videoenc_stop");
+    EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PRIV_PARAM, chan, VENC_PRIV_PRM{}), 0);
+    board::failNext("hd_videoenc_stop", 0);
     EXPECT_TRUE(goesOn());
 }
 

@@ -3,9 +3,9 @@
 #include "board/memory/control.h"
 #include "dsp/capture.h"
 #include "dsp/fusion.h"
-#include "encode/venc_drv.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
+#include "vproc/eif_drv.h"
 #include "vproc/fusion/eif_mod.h"
 
 namespace {
@@ -79,7 +79,7 @@ protected:
     {
         return waitUntil([&] {
             board::advanceClock(100);
-            return (Venc_drvEifIsStarted() == 0) == (wanted == Fused);
+            return dsp::isFusing() == (wanted == Fused);
         });
     }
 
@@ -112,7 +112,7 @@ TEST_P(FusedStream, GoesOnWhateverEndsFusion)
     EXPECT_EQ(enable(1), 0);
     ASSERT_TRUE(changesTo(Fused));
     EXPECT_EQ(enable(0), 0);
-    EXPECT_NE(Venc_drvEifIsStarted(), 0) << "at once";
+    EXPECT_FALSE(dsp::isFusing()) << "at once";
     EXPECT_EQ(enable(1), 0);
     EXPECT_EQ(enable(0), 0);
     EXPECT_EQ(enable(1), 0);
@@ -121,7 +121,7 @@ TEST_P(FusedStream, GoesOnWhateverEndsFusion)
     EXPECT_TRUE(shows(Fused));
 
     EXPECT_EQ(host.send(HOST_CMD_CAPT_STOP, 1), 0);
-    EXPECT_TRUE(waitUntil([] { return Venc_drvEifIsStarted() != 0; }));
+    EXPECT_TRUE(waitUntil([] { return !dsp::isFusing(); }));
     EXPECT_TRUE(shows(Live));
     EXPECT_EQ(host.send(HOST_CMD_CAPT_START, 1), 0);
     ASSERT_TRUE(changesTo(Fused));
@@ -139,7 +139,7 @@ TEST(FusedSnapshots, AreOnlyTheVisibleCameras)
     ASSERT_EQ(host.send(HOST_CMD_EIF_SET_PARAM, 0, EIF_SET_PARAM{1, 7}), 0);
     ASSERT_TRUE(waitUntil([] {
         board::advanceClock(100);
-        return Venc_drvEifIsStarted() == 0;
+        return dsp::isFusing();
     }));
     for (u32 camera : {0, 1}) {
         JPEG_SNAP_PARAM param = {};

@@ -123,6 +123,23 @@ TEST_P(HostPicture, CanBeEndedWhileTheStreamStands)
     EXPECT_TRUE(isFlat(newest(), 800, 600, 90));
 }
 
+TEST_P(HostPicture, StaysWhenAChangeFails)
+{
+    auto fails = [&](const VENC_USER_PIC &pic) {
+        board::failNext("hd_videoenc_set 4");
+        return show(pic) == -1;
+    };
+    EXPECT_TRUE(fails(nv12(memory, 640, 480, 90)));
+    EXPECT_TRUE(showsCamera());
+    ASSERT_EQ(show(nv12(memory, 800, 600, 90)), 0);
+    EXPECT_TRUE(fails(nv12(memory, 640, 480, 140)));
+    EXPECT_TRUE(isFlat(newest(), 800, 600, 90));
+    EXPECT_TRUE(fails(live));
+    EXPECT_TRUE(isFlat(newest(), 800, 600, 90));
+    ASSERT_EQ(show(live), 0);
+    EXPECT_TRUE(showsCamera());
+}
+
 TEST_P(HostPicture, IsRefusedWhenItIsNone)
 {
     VENC_USER_PIC cut = nv12(memory, 640, 480, 90);
@@ -137,10 +154,32 @@ TEST_P(HostPicture, IsRefusedWhenItIsNone)
     EXPECT_EQ(show(bmp(memory, 2000, 1100, 90)), -1);
     EXPECT_EQ(show({1, 1, 640, 480, memory.data(), u32(memory.size())}), -1);
     EXPECT_TRUE(showsCamera());
-    board::failNext("hd_videoenc_set 4");
-    EXPECT_EQ(show(nv12(memory, 640, 480, 90)), -1);
-    EXPECT_EQ(host.send(HOST_CMD_START_ENCODE, chan), 0);
-    EXPECT_TRUE(showsCamera());
+}
+
+TEST(HostPictureOfABusyCamera, StaysUntilTheCameraHasAChannel)
+{
+    EncoderHost host(103, 25);
+    std::vector<u8> memory;
+    auto show = [&](const VENC_USER_PIC &pic) {
+        return host.send(HOST_CMD_INSERT_USER_PIC, 0, pic);
+    };
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, parameters()), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_EQ(show(nv12(memory, 640, 480, 90)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    auto taken = takeChannels(0);
+    auto showsPicture = [&] {
+        EXPECT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 3));
+        return isFlat(host.pictures(0, MAIN_STREAM_CHN).back(), 640, 480, 90);
+    };
+    for (u32 i = 0; i < 2; i++) {
+        EXPECT_EQ(show(live), -1);
+        EXPECT_TRUE(showsPicture());
+    }
+    ASSERT_EQ(DUP_askDeleteChan(taken[0]), 0);
+    EXPECT_EQ(show(live), 0);
+    EXPECT_FALSE(showsPicture());
 }
 
 /** Merges a flat JPEG with the visible camera's picture; the infrared one's stream shows it. */
@@ -208,8 +247,13 @@ TEST_P(MergedStream, ComesAndGoesBesideLiveVideo)
     large.resize(640 * 480 * 3 / 2 + 1);
     EXPECT_EQ(show(large), -1);
     EXPECT_EQ(board::callCount("hd_videoenc_stop"), 0U) << "live video is not disturbed";
-    EXPECT_EQ(show({jpeg.begin(), jpeg.end() - 300}), -1) << "too little of a picture";
+    const std::vector<u8> cut(jpeg.begin(), jpeg.end() - 300);
+    EXPECT_EQ(show(cut), -1) << "too little of a picture";
     EXPECT_TRUE(becomes(180, 16, 800));
+    std::vector<u8> memory;
+    ASSERT_EQ(host.send(HOST_CMD_INSERT_USER_PIC, 1, nv12(memory, 800, 600, 90)), 0);
+    EXPECT_EQ(show(cut), -1);
+    EXPECT_TRUE(becomes(90, 90, 800)) << "the host's other picture";
 
     ASSERT_EQ(show(jpeg), 0);
     EXPECT_TRUE(becomes(130, 48));

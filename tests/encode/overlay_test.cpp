@@ -4,6 +4,7 @@
 #include <cstdlib>
 #include <ctime>
 #include <string>
+#include <thread>
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
@@ -565,6 +566,20 @@ TEST(TextCommands, ReachTheChannelsThatABoardHas)
     EXPECT_EQ(test::logged("is ERROR !!!"), errors);
     EXPECT_EQ(host.send(0x80060006), -1);
     EXPECT_EQ(test::logged("is ERROR !!!"), errors + 1);
+}
+
+TEST(TextCommands, AreMeantForAllStreamsAtOnce)
+{
+    TestHost host(129);
+    bringFont(host.para.fontAscLib);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, oneLine({'a'})), 0);
+    for (u32 i = 0; i < 500; i++) {
+        std::thread starting([&] { EXPECT_EQ(host.send(HOST_CMD_START_ENC_OSD), 0); });
+        host.send(HOST_CMD_STOP_ENC_OSD); // may come first
+        starting.join();
+        ASSERT_TRUE(osdCtrl.startedMask == 0 || osdCtrl.startedMask == 7) << osdCtrl.startedMask;
+    }
 }
 
 TEST(TextCommands, FailOnBoardsWithoutText)

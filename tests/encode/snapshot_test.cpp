@@ -1,4 +1,6 @@
 // JPEGs of the cameras for the host, and of pictures that other modules bring.
+#include <dlfcn.h>
+
 #include <atomic>
 #include <filesystem>
 #include <ostream>
@@ -12,13 +14,17 @@
 #include "dsp/system.h"
 #include "encode/jpeg_drv.h"
 #include "encode/jpeg_tsk.h"
+#include "encode/snapshot/jpeg_devices.h"
+#include "soc/graphics.h"
 #include "soc/memory.h"
 #include "soc/video_encoder.h"
+#include "system/shared_ring.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/log.h"
 #include "tests/support/shared_path.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/wait.h"
+#include "vproc/frameout_drv.h"
 #include "vproc/shared_channel.h"
 
 namespace {
@@ -65,7 +71,26 @@ void PrintTo(const SnapshotBoard &board, std::ostream *out)
 
 class Snapshots : public testing::TestWithParam<SnapshotBoard> {};
 
+std::atomic<u32> lateCopies;
+
 } // namespace
+
+/**
+ * In place of the board's, as on a device. A late copy comes when the picture's place in the ring
+ * has another one, and reads nothing of the picture.
+ */
+i32 hd_gfx_scale(const SOC_GFX_SCALE *scale)
+{
+    static const auto board =
+        reinterpret_cast<decltype(&hd_gfx_scale)>(dlsym(RTLD_NEXT, "hd_gfx_scale"));
+    if (lateCopies == 0)
+        return board(scale);
+    lateCopies--;
+    const FRAME_OUT_CHAN_INFO &ring = gstFrameOutDrvInfo.stDrvChanInfo[0];
+    const auto &[info, frame] = ring.slots[(ring.uiWIdx + FRAME_OUT_SLOTS - 1) % FRAME_OUT_SLOTS];
+    EXPECT_TRUE(waitUntil([&, last = frame.pts] { return info.valid && frame.pts != last; }));
+    return 0;
+}
 
 TEST_P(Snapshots, ComeFromBothCamerasAtOnce)
 {
@@ -143,6 +168,19 @@ TEST_P(SnapshotStart, ShowsNothingFromBefore)
     }
 }
 
+TEST(SnapshotOfABusyDevice, IsOfOnePiece)
+{
+    EncoderHost host(131, 25, keepPicture);
+    ASSERT_EQ(host.send(HOST_CMD_JPEG_START, 0, ofSize(640, 480)), 0);
+    nextSnapshot();
+    for (u32 i = 0; i < 3; i++) {
+        lateCopies = 2;
+        u32 start = hd_gettime_ms();
+        ASSERT_EQ(host.send(HOST_CMD_JPEG_START), 0);
+        EXPECT_GE(nextSnapshot().time, start);
+    }
+}
+
 TEST(SnapshotChannel, IsTakenUntilTheLastPicture)
 {
     EncoderHost host(104, 25, keepPicture);
@@ -159,10 +197,7 @@ TEST(SnapshotChannel, IsTakenUntilTheLastPicture)
     ASSERT_EQ(host.send(HOST_CMD_JPEG_STOP), 0);
     EXPECT_FALSE(sharedPath());
 
-    std::vector<DUP_CHAN_HANDLE *> taken(1);
-    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_MD, DUP_OPS_FLAG_QUE, DUP_CHN_PHYSICAL_PATH};
-    while (DUP_askCreateChan(0, &taken.back(), &ask) == 0)
-        taken.emplace_back();
+    auto taken = takeChannels(0);
     EXPECT_EQ(host.send(HOST_CMD_JPEG_START, 0, one), -1);
     ASSERT_EQ(DUP_askDeleteChan(taken[0]), 0);
     host.takeEvents(STREAM_ELEMENT_JPEG_PIC);
@@ -262,6 +297,25 @@ TEST(SnapshotEvent, CanStopAllDevicesWhileOthersStopThem)
     }
     EXPECT_EQ(Jpeg_tskDeInit(), 0);
     EXPECT_TRUE(host.takeEvents(STREAM_ELEMENT_JPEG_PIC).empty());
+}
+
+TEST(SnapshotCommands, EndABurstThatOnlyStarts)
+{
+    EncoderHost host(108, 25, keepPicture);
+    JPEG_SNAP_PARAM endless = ofSize(320, 240);
+    endless.mode = JPEG_MODE_BURST;
+    endless.burstCount = 1000;
+    std::thread starting, stopping;
+    {
+        std::lock_guard halt(gstJpegDrvCtrl.chanLock); // the start can't go on
+        starting = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_JPEG_START, 0, endless), 0); });
+        EXPECT_TRUE(waitUntil([] { return dsp::observe(gstJpegDrvCtrl.dev[0].isPrmSet) == 1; }));
+        stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_JPEG_STOP), 0); });
+        EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_JPEG_STOP; }));
+    }
+    starting.join();
+    stopping.join();
+    EXPECT_EQ(gstJpegDrvCtrl.dev[0].since, 0U);
 }
 
 // --- Failures ----------------------------------------------------------------------------------

@@ -1,12 +1,15 @@
 // The whole road: from the cameras through host commands to pictures that an ordinary decoder
 // reads out of the host's pools.
 #include <algorithm>
+#include <thread>
 
 #include "board/capture/camera.h"
+#include "board/device/control.h"
 #include "board/memory/control.h"
 #include "encode/venc_drv.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
+#include "vproc/frameout_drv.h"
 
 // The first pictures are lost while the emulator gets to know the coders, later ones only when the
 // machine has no time: then the streams try again, at last with a slower camera.
@@ -93,6 +96,31 @@ TEST(Encoder, PacksTheSamePicturesForRecordingAndNetwork)
     }
 }
 
+TEST(Encoder, BeginsWithTheNewestPicture)
+{
+    EncoderHost host(131, 2);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_640X480;
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    const u32 from = host.live(0, MAIN_STREAM_CHN).size();
+
+    LATEST_FRAME_REF last, newest;
+    ASSERT_EQ(FrameOut_drvGetFrame(0, &last), 0);
+    const u64 lastTime = last.frame->pts;
+    const u32 place = last.frame->frameNum;
+    ASSERT_TRUE(waitUntil([&] { // it has the place of the last one
+        return FrameOut_drvGetFrame(0, &newest) == 0 && newest.frame->pts != lastTime &&
+               newest.frame->frameNum == place;
+    }));
+    const u32 time = newest.frame->pts / 1000;
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 1));
+    EXPECT_LE(timesIn(host.pictures(0, MAIN_STREAM_CHN, from))[0], time);
+}
+
 TEST(Encoder, StampsPicturesWithTheirTimeAfterEveryPause)
 {
     constexpr u32 slowest = 5;
@@ -144,6 +172,19 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
     };
     EXPECT_TRUE(waitForSound(sub)) << "asked for without pictures";
 
+    auto isSilent = [&] {
+        const size_t live = host.live(0, sub).size(), recorded = host.recorded(0, sub).size();
+        EXPECT_TRUE(waitForSound(MAIN_STREAM_CHN));
+        return host.live(0, sub).size() == live && host.recorded(0, sub).size() == recorded;
+    };
+
+    VENC_PRIV_PRM infrared = {};
+    infrared.type = VENC_PRIV_SOURCE;
+    infrared.source = 1;
+    ASSERT_EQ(host.send(HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, 0, infrared), 0); // starts it, too
+    ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
+    EXPECT_TRUE(isSilent());
+
     for (u32 round = 0; round < 2; round++) {
         SCOPED_TRACE(round);
         const u32 from = host.recorded(0, sub).size();
@@ -154,11 +195,27 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
             [&] { return !std::ranges::search(host.recorded(0, sub, from), sound).empty(); }));
         EXPECT_TRUE(std::ranges::equal(host.recorded(0, sub, from).subspan(44, 4), map))
             << "begins with a key frame";
-
         ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
-        const size_t live = host.live(0, sub).size(), recorded = host.recorded(0, sub).size();
-        EXPECT_TRUE(waitForSound(MAIN_STREAM_CHN));
-        EXPECT_EQ(host.live(0, sub).size(), live);
-        EXPECT_EQ(host.recorded(0, sub).size(), recorded);
+        EXPECT_TRUE(isSilent());
     }
+
+    // A stop that comes while the stream starts, or turns into one of sound alone.
+    auto stopWithin = [&](u32 command, const char *firstStep) {
+        board::clearCalls();
+        std::thread first, stopping;
+        {
+            dsp::MutexGuard halt(gstVencDrvCtrl.tableLock); // the command can't go on
+            first = std::thread([&] { EXPECT_EQ(host.send(command, 0, param), 0); });
+            EXPECT_TRUE(waitUntil([&] { return board::callCount(firstStep) > 0; }));
+            stopping = std::thread([&] { EXPECT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0); });
+            EXPECT_TRUE(waitUntil([] { return newestCommand() == HOST_CMD_STOP_SUB_ENCODE; }));
+        }
+        first.join();
+        stopping.join();
+        return isSilent();
+    };
+    EXPECT_TRUE(stopWithin(HOST_CMD_START_SUB_ENCODE, "hd_videoenc_open"));
+    ASSERT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0);
+    param.streamType = ENCODER_STREAM_AUDIO;
+    EXPECT_TRUE(stopWithin(HOST_CMD_SET_SUB_ENCODE_PARAM, "hd_videoenc_stop"));
 }

@@ -1,6 +1,11 @@
 // The USB camera's stream, which comes in rings of the host's own.
+#include <thread>
+
 #include "dsp/capture.h"
+#include "encode/venc_drv.h"
 #include "encode/venc_shell.h"
+#include "system/shared_ring.h"
+#include "system/stream_pools.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/wait.h"
 
@@ -94,6 +99,18 @@ TEST_F(UsbStream, KeepsItsRingsWhileItRuns)
     EXPECT_NE(netRing[0], 0);
     EXPECT_EQ(stop(), -1) << "the host still reads";
     EXPECT_TRUE(goesOn());
+}
+
+TEST_F(UsbStream, ObeysAStopThatComesWhileItStarts)
+{
+    for (u32 i = 0; i < 20; i++) {
+        pools.recPool.TotalLen = 2 * ringSize;
+        std::thread starting([&] { EXPECT_EQ(start(pools), 0); });
+        EXPECT_TRUE(waitUntil([&] { return dsp::observe(pools.recPool.TotalLen) == ringSize; }));
+        EXPECT_EQ(host.send(HOST_CMD_STOP_USB_ENCODE, 0, USB_ENC_POOL_PARA{}), 0);
+        starting.join();
+        ASSERT_FALSE(dsp::findVencChannel(VENC_USB_DEV, MAIN_STREAM_CHN)->IsTaskRun());
+    }
 }
 
 TEST_F(UsbStream, BringsRingsToARecordWithoutAny)

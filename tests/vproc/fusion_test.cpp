@@ -7,10 +7,8 @@
 #include "board/device/control.h"
 #include "board/memory/control.h"
 #include "capture/camera_supervision.h"
-#include "display/disp_eif_drv.h"
 #include "dsp/capture.h"
 #include "dsp/fusion.h"
-#include "encode/venc_drv.h"
 #include "tests/support/log.h"
 #include "tests/support/test_frame.h"
 #include "tests/support/test_host.h"
@@ -19,6 +17,8 @@
 #include "vproc/eif_tsk.h"
 #include "vproc/fusion/bvproj.h"
 #include "vproc/fusion/eif_mod.h"
+
+using dsp::isFusing;
 
 namespace {
 
@@ -32,11 +32,6 @@ i32 shiftAt(float distance)
 i32 enable(u32 value)
 {
     return TestHost::send(HOST_CMD_EIF_SET_PARAM, 0, EIF_SET_PARAM{value, 7});
-}
-
-bool isFusing()
-{
-    return Venc_drvEifIsStarted() == 0;
 }
 
 /** Lets time pass until the switch has turned. */
@@ -201,7 +196,6 @@ TEST(Fusion, GoesOnAfterFailures)
         EXPECT_FALSE(isFusing()) << function;
     }
     ASSERT_TRUE(turns(true));
-    EXPECT_TRUE(waitUntil([] { return gDispEifInfo.started == 1; }));
     ASSERT_TRUE(givesMore(6)); // the units keep their newest pictures
 
     ASSERT_EQ(enable(0), 0);

@@ -13,8 +13,6 @@
 
 LOG_SOURCE("DSP_DISP", "disp_eif_drv");
 
-DISP_EIF_INFO gDispEifInfo;
-
 namespace {
 
 /** Of devices and their channels: fusion gives a picture once to each consumer. */
@@ -52,25 +50,22 @@ i32 copyPart(const DISP_CHN &chn, const VIDEO_MATRIX_INFO &source, SAL_FRAME_BUF
 
 i32 Disp_drvStartEifJob()
 {
-    gDispEifInfo.started = 1;
     return 0;
 }
 
 i32 Disp_drvEndEifJob()
 {
-    gDispEifInfo.started = 0;
     return 0;
 }
 
-i32 Disp_drvSetJobPrm(u32 prm)
+i32 Disp_drvSetJobPrm(u32)
 {
-    gDispEifInfo.jobPrm = prm;
     return 0;
 }
 
 i32 Disp_drvEifIsStarted(const DISP_CHN *chn)
 {
-    return chn && gDispEifInfo.started ? 0 : -1;
+    return chn && dsp::isFusing() ? 0 : -1;
 }
 
 i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame)
@@ -79,7 +74,7 @@ i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame)
         LOG_ERROR("%s", chn ? "pstVisSalVBuff is NULL!!!" : "pDispChn is NULL!!!");
         return -1;
     }
-    if (!gDispEifInfo.started) {
+    if (!dsp::isFusing()) {
         LOG_WARN("Disp Eif Not Start !!!");
         return -1;
     }
@@ -107,7 +102,7 @@ i32 Disp_drvGetEifData(DISP_CHN *chn, SAL_FRAME_BUF *frame)
 
 i32 Disp_drvSendEifData(const SAL_FRAME_BUF *frame)
 {
-    if (!gDispEifInfo.started)
+    if (!dsp::isFusing())
         return -1;
     DISP_CHN *chn = Disp_drvGetDevChn(0, 0);
     if (!chn) {

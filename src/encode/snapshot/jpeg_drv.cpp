@@ -221,15 +221,15 @@ i32 Jpeg_drvStop(u32 dev)
     JPEG_DEV_INFO *device = findDevice(dev);
     if (!device)
         return -1;
-    {
-        std::lock_guard guard(device->lock);
-        wantNothing(*device);
-    }
-    // The host's answer to the last picture ends first. A stop that is part of an answer waits for
-    // no other one, which might wait for this.
-    if (!dsp::isInEvent())
-        std::lock_guard sending(device->sending);
+    std::lock_guard guard(device->lock);
+    wantNothing(*device);
     return 0;
+}
+
+void dsp::awaitSnapshotEvent(u32 dev)
+{
+    if (!isInEvent()) // another answer might wait for this one
+        std::lock_guard sending(gstJpegDrvCtrl.dev[dev].sending);
 }
 
 // --- Parameters --------------------------------------------------------------------------------

@@ -3,7 +3,6 @@
 #include "encode/snapshot/jpeg_frame.h"
 
 #include "capture/capt_geometry.h"
-#include "encode/venc_drv.h"
 #include "platform/frame_transform.h"
 #include "platform/log.h"
 #include "platform/text.h"
@@ -37,7 +36,7 @@ i32 scale(const SAL_FRAME_BUF &picture, const JPEG_DEV_INFO &device)
 i32 scaleLatest(const JPEG_DEV_INFO &device)
 {
     // Fusion replaces the visible camera's pictures.
-    bool isFused = device.dev == 0 && Venc_drvEifIsStarted() == 0;
+    bool isFused = device.dev == 0 && dsp::isFusing();
     LATEST_FRAME_REF ref;
     i32 result =
         isFused ? Eif_drvGetFrame(fusionConsumer, &ref) : FrameOut_drvGetFrame(device.dev, &ref);
@@ -46,12 +45,13 @@ i32 scaleLatest(const JPEG_DEV_INFO &device)
                   result);
         return JPEG_NOTHING_NEW;
     }
-    if (ref.frame->pts < device.since)
+    const u64 time = ref.frame->pts;
+    if (time < device.since)
         return JPEG_NOTHING_NEW;
     if (scale(*ref.frame, device) != 0)
         return -1;
-    // It can have taken so long that the pixels are another picture's.
-    return ref.info->valid ? 0 : JPEG_NOTHING_NEW;
+    // It can have taken so long that the pixels are another picture's, which may be valid, too.
+    return ref.info->valid && ref.frame->pts == time ? 0 : JPEG_NOTHING_NEW;
 }
 
 } // namespace

@@ -1,8 +1,8 @@
 // The host's snapshot commands, and which devices they have started.
 #include "encode/jpeg_tsk.h"
 
-#include <atomic>
 #include <mutex>
+#include <utility>
 
 #include "encode/jpeg_drv.h"
 #include "platform/log.h"
@@ -12,8 +12,8 @@ LOG_SOURCE("DSP", "jpeg_tsk");
 namespace {
 
 struct JPEG_TSK_INFO {
-    std::atomic<u32> isStarted;
     std::mutex lock; // not held while a stop waits: the host may give commands in the meantime
+    u32 isStarted;
 };
 
 JPEG_TSK_INFO tasks[JPEG_DEV_MAX];
@@ -92,11 +92,15 @@ i32 JPEG_CmdStop(u32 dev)
 {
     if (dev >= JPEG_DEV_MAX)
         return -1;
-    if (!tasks[dev].isStarted.exchange(0)) {
-        LOG_WARN("Jpeg Dev %d hasn't started yet !!! !!!", dev);
-        return 0;
+    {
+        std::lock_guard guard(tasks[dev].lock);
+        if (!std::exchange(tasks[dev].isStarted, 0)) {
+            LOG_WARN("Jpeg Dev %d hasn't started yet !!! !!!", dev);
+            return 0;
+        }
+        Jpeg_drvStop(dev);
     }
-    Jpeg_drvStop(dev);
+    dsp::awaitSnapshotEvent(dev);
     LOG_INFO("Jpeg Dev %d Stop Success!", dev);
     return 0;
 }

@@ -60,17 +60,19 @@ i32 merge(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const ParsedPictu
     return -1;
 }
 
-/** The first picture also starts the stream. When that fails, the live one comes back. */
+/** The first picture also starts the stream. When that fails, what it has shown comes back. */
 i32 mergeFirst(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const ParsedPicture &parsed)
 {
-    bool wasLive = stream.isStarted;
+    const bool wasStarted = stream.isStarted;
+    const u32 lastMode = stream.chn->DataRecvMode;
     if (replaceLiveStream(stream) == 0 && merge(stream, pic, parsed) == 0) {
         LOG_INFO("Venc Dev %d Chn %d Start Success!", fusionDev, fusionSub);
         return 0;
     }
     Venc_drvDelete(stream.chn);
     dsp::returnDupChannels(*stream.chn);
-    if (wasLive)
+    stream.chn->DataRecvMode = lastMode;
+    if (wasStarted)
         Venc_tskStartEncode(fusionDev, fusionSub, &stream);
     return -1;
 }

@@ -214,7 +214,7 @@ i32 Venc_drvFusionCreate(VENC_CHN *chn, const VENC_CHN_PRM *prm)
     if (chn->fusionThread.start(Venc_drvFusionPicThread, chn) != 0)
         return -1;
     auto prepare = [&] {
-        dsp::leaveLiveMode(*chn, VENC_MODE_FUSION);
+        dsp::chooseMode(*chn, VENC_MODE_FUSION);
         if (startSoc(*chn, *prm) == 0)
             return 0;
         Venc_halDeleteChn(chn->slot);

@@ -20,9 +20,8 @@ i32 Venc_drvDecPicAndFusion(VENC_CHN *chn, const VENC_FUSION_PIC *pic, u32 width
 
 namespace dsp {
 
-/** From now on a channel without source shows a picture of the host; liveMode tells the way back.
- */
-void leaveLiveMode(VENC_CHN &chn, VENC_DATA_MODE mode);
+/** What a channel shows next. From the host's pictures liveMode tells the way back. */
+void chooseMode(VENC_CHN &chn, u32 mode);
 
 /** A thread that gives the encoder the same picture at the stream's rate, while it is in `mode`. */
 void feedPicture(VENC_CHN &chn, Worker &thread, VENC_DATA_MODE mode, void (*push)(VENC_CHN &chn));

@@ -15,7 +15,6 @@ LOG_SOURCE("DSP_FRAME_OUT", "venc_drv");
 namespace {
 
 constexpr u32 pollMs = 3;
-constexpr u32 noFrameYet = 255;
 
 /** Hands one picture to the streams: the first camera's are scaled on the way. */
 void send(VENC_ROUTE &route, const SAL_FRAME_BUF &frame)
@@ -45,16 +44,17 @@ constexpr LatestPictures livePictures = {FrameOut_drvGetFrame, FrameOut_drvPutFr
 constexpr LatestPictures fusedPictures = {Eif_drvGetFrame, Eif_drvPutFrame,
                                           "Eif Put Frame Failed !!!"};
 
-/** Sends the newest picture unless it has been sent already. */
-bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u32 &lastSent)
+/** Sends the newest picture unless it has been sent already; `lastSent` is the time of that one. */
+bool sendLatest(VENC_ROUTE &route, const LatestPictures &pictures, u32 chan, u64 &lastSent)
 {
     LATEST_FRAME_REF ref = {};
     if (pictures.get(chan, &ref) != 0)
         return false;
-    bool isNew = !pictures.areRepeated || ref.frame->frameNum != lastSent;
+    const u64 time = ref.frame->pts;
+    bool isNew = !pictures.areRepeated || time != lastSent;
     if (isNew) {
         send(route, *ref.frame);
-        lastSent = ref.frame->frameNum;
+        lastSent = time;
     }
     if (pictures.put(chan, &ref) != 0)
         LOG_ERROR("%s", pictures.putFailure);
@@ -83,13 +83,13 @@ void *Venc_drvSendDataThrMain(void *arg)
     ENTER_THREAD("Venc_drvSendDataThrMain");
 
     bool hasLatestFrames = dsp::usesLatestFrames();
-    u32 lastSent = noFrameYet;
+    u64 lastSent = 0;
     dsp::FrameRate rate;
     while (route.thread.turn(route.mask ? pollMs : SAL_WAIT_FOREVER)) {
         if (auto fps = rate.due(gstVencDrvCtrl.FpsTime))
             LOG_INFO("Video Frame Send Route Fps :[%d] !!!", *fps);
         bool isSent;
-        if (!route.isSecondary && Venc_drvEifIsStarted() == 0)
+        if (!route.isSecondary && dsp::isFusing())
             isSent = sendLatest(route, fusedPictures, 0, lastSent);
         else if (hasLatestFrames)
             isSent = sendLatest(route, livePictures, route.isSecondary, lastSent);

@@ -73,11 +73,16 @@ i32 replacePicture(VENC_CHN &chn, const u8 *nv12, u32 width, u32 height)
     chn.userPicThread.park();
     if (isResized)
         Venc_drvStopRecvStream(&chn);
-    {
+    auto exchange = [&] {
         dsp::MutexGuard guard(gstVencDrvCtrl.tableLock); // the text's colours follow the picture
         std::swap(frame, chn.userPic);
-    }
+    };
+    exchange();
     i32 result = isResized ? startAgain(chn) : 0;
+    if (result != 0) {
+        exchange();
+        startAgain(chn);
+    }
     chn.userPicThread.wake();
     if (frame.virAddr[0])
         HAL_putVideotFrameBuff(&frame);
@@ -125,28 +130,45 @@ void *Venc_drvInsertPicThread(void *arg)
     return nullptr;
 }
 
-// After a failure the stream stands; its next start shows the camera.
+/** Codes on with what the mode shows. After a failure the stream stands until its next start. */
+i32 codeOn(VENC_CHN &chn, u32 mode)
+{
+    dsp::chooseMode(chn, mode);
+    if (i32 result = Venc_drvGetDataSource(&chn)) {
+        LOG_ERROR("Venc_drvGetDataSource ret %d fail!", result);
+        return -1;
+    }
+    if (startAgain(chn) == 0)
+        return 0;
+    Venc_drvPutDataSource(&chn);
+    return -1;
+}
+
+/** When that fails, the stream shows what it has shown: the camera may have no channel left. */
+i32 switchMode(VENC_CHN &chn, u32 mode)
+{
+    if (i32 result = Venc_drvStopRecvStream(&chn)) {
+        LOG_ERROR("Venc_drvStopRecvStream ret %d fail!", result);
+        return -1;
+    }
+    const u32 last = chn.DataRecvMode;
+    if (i32 result = Venc_drvPutDataSource(&chn))
+        LOG_ERROR("Venc_drvPutDataSource ret %d fail!", result);
+    else if (codeOn(chn, mode) == 0)
+        return 0;
+    codeOn(chn, last);
+    return -1;
+}
+
 i32 showPicture(VENC_CHN &chn)
 {
     if (chn.DataRecvMode == VENC_MODE_INSERT_YUV) {
         LOG_ERROR("already INSERT_YUV mode ,please confirm !!!");
         return -1;
     }
-    if (chn.userPicThread.start(Venc_drvInsertPicThread, &chn) != 0)
+    if (chn.userPicThread.start(Venc_drvInsertPicThread, &chn) != 0 ||
+        switchMode(chn, VENC_MODE_INSERT_YUV) != 0)
         return -1;
-    if (i32 result = Venc_drvStopRecvStream(&chn)) {
-        LOG_ERROR("Venc_drvStopRecvStream ret %d fail!", result);
-        return -1;
-    }
-    if (i32 result = Venc_drvPutDataSource(&chn)) {
-        LOG_ERROR("Venc_drvPutDataSource ret %d fail!", result);
-        return -1;
-    }
-    dsp::leaveLiveMode(chn, VENC_MODE_INSERT_YUV);
-    if (startAgain(chn) != 0) {
-        chn.DataRecvMode = chn.liveMode;
-        return -1;
-    }
     chn.userPicThread.wake();
     return 0;
 }
@@ -160,22 +182,15 @@ i32 showCamera(VENC_CHN &chn)
         chn.DataRecvMode = chn.liveMode;
         return 0;
     }
-    if (i32 result = Venc_drvStopRecvStream(&chn)) {
-        LOG_ERROR("Venc_drvStopRecvStream ret %d fail!", result);
-        chn.userPicThread.wake();
-        return -1;
-    }
-    chn.DataRecvMode = chn.liveMode;
-    if (i32 result = Venc_drvGetDataSource(&chn)) {
-        LOG_ERROR("Venc_drvGetDataSource ret %d fail!", result);
-        return -1;
-    }
-    return startAgain(chn);
+    if (switchMode(chn, chn.liveMode) == 0)
+        return 0;
+    chn.userPicThread.wake();
+    return -1;
 }
 
 } // namespace
 
-void dsp::leaveLiveMode(VENC_CHN &chn, VENC_DATA_MODE mode)
+void dsp::chooseMode(VENC_CHN &chn, u32 mode)
 {
     u32 last = chn.DataRecvMode;
     if (last != VENC_MODE_INSERT_YUV && last != VENC_MODE_FUSION)

@@ -217,9 +217,14 @@ i32 Eif_drvVencSetDupHandle(DUP_CHAN_HANDLE *handle)
     return 0;
 }
 
+bool dsp::isFusing()
+{
+    return gEifMod.isFusing;
+}
+
 i32 Eif_drvIsStart()
 {
-    return gEifMod.jobPrm != 0 ? 0 : -1;
+    return dsp::isFusing() ? 0 : -1;
 }
 
 i32 Eif_drvSetBvDist(const float *distance)

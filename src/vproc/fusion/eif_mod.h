@@ -41,9 +41,9 @@ struct EIF_MOD_PRM {
     dsp::Worker thread; // parked while the host wants no fusion
     std::mutex setLock; // of those who park it
 
-    std::atomic<u32> runFlag; // the host wants fusion
-    bool isStarted;           // and the ISP, too: pictures are fused
-    std::atomic<u32> jobPrm;  // the host's word for encoder and display
+    std::atomic<u32> runFlag;   // the host wants fusion
+    bool isStarted;             // and the ISP, too
+    std::atomic<bool> isFusing; // others show what comes of it: ends before isStarted
     EIF_STATUS_START_STOP request;
 
     VPE_HANDLE vpe;

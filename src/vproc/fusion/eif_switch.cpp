@@ -214,7 +214,7 @@ i32 Eif_drvstart(EIF_MOD_PRM *mod)
     mod->isStarted = true;
 
     // Last of all: from now on encoder and display wait for fused pictures.
-    dsp::startFusionJobs(mod->jobPrm);
+    mod->isFusing = true;
     LOG_WARN("===Eif_drvstart===");
     return 0;
 }
@@ -223,7 +223,7 @@ i32 Eif_drvstop(EIF_MOD_PRM *mod)
 {
     if (!mod->isStarted)
         return 0;
-    dsp::endFusionJobs();
+    mod->isFusing = false;
     vpe_hal2dlutStop(&mod->vpe);
     for (EIF_RING_SLOT &slot : mod->ring)
         slot.info.valid = 0; // the next start must not begin with an old picture
@@ -242,7 +242,6 @@ i32 Eif_drvSetPrm(u32, const EIF_SET_PARAM *prm)
     }
     EIF_MOD_PRM &mod = gEifMod;
     std::lock_guard guard(mod.setLock);
-    mod.jobPrm = prm->value;
     Capt_drvIspSetPrm(visible, ISP_HG_MODE_I, 2);
     const u32 wasRunning = mod.runFlag.exchange(prm->enable == 1);
     if (wasRunning != mod.runFlag)
@@ -251,12 +250,11 @@ i32 Eif_drvSetPrm(u32, const EIF_SET_PARAM *prm)
         mod.thread.wake();
         return 0;
     }
-    dsp::endFusionJobs(); // live pictures come at once, the thread's pass may last
+    mod.isFusing = false; // live pictures come at once, the thread's pass may last
     mod.thread.park();
     dropRequest(mod.request);
     if (mod.isStarted)
         return Eif_drvstop(&mod);
-    dsp::endFusionJobs();
     dsp::sharpen(visible, 50);
     return 0;
 }
