@@ -191,3 +191,11 @@ timespec dsp::deadlineAfter(u32 milliseconds)
     }
     return deadline;
 }
+
+void dsp::leaveOutMissed(u32 &turns, u64 elapsed, u64 interval)
+{
+    constexpr u32 latest = 4;
+    const u64 passed = elapsed / interval;
+    if (passed > u64(turns) + latest)
+        turns = static_cast<u32>(passed - latest);
+}

@@ -23,9 +23,9 @@ u32 timeLeft(DFR_DRV &drv)
 {
     std::lock_guard guard(drv.lock);
     DFR_PACING &pacing = drv.pacing;
-    dsp::leaveOutMissed(pacing.fdCount, pacing.base, pacing.fdInterval);
-    const u64 due = pacing.base + pacing.fdCount * pacing.fdInterval;
     const u64 now = SAL_getTimeOfJiffies();
+    dsp::leaveOutMissed(pacing.fdCount, now - pacing.base, pacing.fdInterval);
+    const u64 due = pacing.base + pacing.fdCount * pacing.fdInterval;
     return now < due ? due - now : 0;
 }
 
@@ -202,14 +202,6 @@ i32 Dfr_drvBmIntervalCalc(u64 *interval)
     if (drv.runStatus != DFR_RUN_ALL || SAL_getTimeOfJiffies() >= due)
         *interval = pacing.bmInterval;
     return 0;
-}
-
-void dsp::leaveOutMissed(u32 &count, u64 base, u64 interval)
-{
-    constexpr u32 latest = 4;
-    const u64 turns = (SAL_getTimeOfJiffies() - base) / interval;
-    if (turns > u64(count) + latest)
-        count = turns - latest;
 }
 
 i32 Dfr_drvBmCntIncrease()

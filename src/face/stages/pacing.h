@@ -15,13 +15,3 @@ i32 Dfr_drvUpdateInfo(u32 kind, DfrBuffer *buf, u32 person);
 i32 Dfr_drvBmIntervalCalc(u64 *interval); // left alone while live faces have precedence
 i32 Dfr_drvBmCntIncrease();
 }
-
-namespace dsp {
-
-/**
- * Of turns that nobody could take only the last four are made up for. Else faces would be sought as
- * fast as the cameras are for as long as these had slept. The driver's lock is held.
- */
-void leaveOutMissed(u32 &count, u64 base, u64 interval);
-
-} // namespace dsp

@@ -34,7 +34,7 @@ void takeTurns(DFR_MOMENT &moment)
     DFR_PACING &pacing = driver().pacing;
     moment.bmInterval = pacing.bmInterval;
     pacing.bmCount += features - 1;
-    dsp::leaveOutMissed(pacing.bmCount, pacing.base, pacing.bmInterval);
+    dsp::leaveOutMissed(pacing.bmCount, SAL_getTimeOfJiffies() - pacing.base, pacing.bmInterval);
 }
 
 void recognise(DfrBuffer &buf)
