@@ -103,6 +103,10 @@ static_assert(offsetof(TALKBACK_POOL, out) == 20504);
  * Live stream of one encoder channel. The writer never waits: see totalWLen. A stream is encoded
  * only with this ring, also when it is packed for its recording alone.
  *
+ * A reader was overrun when totalWLen has grown by more than TotalLen since his last byte. Once in
+ * 4 GiB, which are 5 hours at 2 Mbit/s, that only seems so: at its end the count leaps by 16 MiB,
+ * or by twice the ring if that is more. So TotalLen can always be added to it.
+ *
  * It holds RTP packets, each behind 4 bytes: 3, 0, and the length of both, low byte first. Up to
  * wIdx they are whole; one may go on at the ring's start. Their payload types:
  * - 96 the picture, with a clock of 90,000 Hz

@@ -1,8 +1,9 @@
-// Passes at a steady pace, counted from a start. After a stall they follow at once until they have
-// caught up. For the threads of this folder, which rest in between; whoever uses it holds a lock.
+// Passes at a steady pace, counted from a start. After a stall the last few follow at once. For the
+// threads of this folder, which rest in between; whoever uses it holds a lock.
 #pragma once
 
 #include "dsp/types.h"
+#include "platform/clock.h"
 #include "soc/memory.h"
 
 namespace dsp {
@@ -23,7 +24,9 @@ struct Schedule {
     /** Milliseconds until the next pass; 0 when it is due, which counts it. */
     u32 takeDue()
     {
-        const u64 due = startMs + u64{period} * passes, time = now();
+        const u64 time = now();
+        leaveOutMissed(passes, time - startMs, period);
+        const u64 due = startMs + u64{period} * passes;
         if (time < due)
             return due - time;
         passes++;

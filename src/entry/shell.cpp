@@ -196,14 +196,17 @@ void *Proc_serverTask(void *)
     LOG_WARN("ProcServerTask Start.");
     ENTER_THREAD("Proc_serverTask");
 
+    constexpr u32 retryPause = 100; // the host may have used up its descriptors for good
     int server;
     while ((server = openServerSocket()) < 0)
-        SAL_msleep(1);
+        SAL_msleep(retryPause);
     while (true) {
         SAL_msleep(1);
         int client = acceptClient(server);
-        if (client < 0)
+        if (client < 0) {
+            SAL_msleep(retryPause);
             continue;
+        }
         serveClient(client, greeting);
         close(client);
     }

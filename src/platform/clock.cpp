@@ -84,8 +84,7 @@ u64 SAL_getTimeOfJiffies()
     static const u64 msPerTick = msPerSecond / sysconf(_SC_CLK_TCK);
     // Read before the counter: a value that is newer than the counter would look like a wrap.
     u64 last = lastTicks;
-    tms unused;
-    u32 counter = times(&unused);
+    u32 counter = times(nullptr); // else it adds up what all threads have used
     if (counter == UINT32_MAX || counter == static_cast<u32>(last))
         return last * msPerTick;
     u64 ticks = (last & ~u64{UINT32_MAX}) | counter;
@@ -191,4 +190,12 @@ timespec dsp::deadlineAfter(u32 milliseconds)
         deadline.tv_nsec -= nsPerSecond;
     }
     return deadline;
+}
+
+void dsp::leaveOutMissed(u32 &turns, u64 elapsed, u64 interval)
+{
+    constexpr u32 latest = 4;
+    const u64 passed = elapsed / interval;
+    if (passed > u64(turns) + latest)
+        turns = static_cast<u32>(passed - latest);
 }

@@ -27,4 +27,11 @@ namespace dsp {
 /** The moment on the monotonic clock at which a wait of so many milliseconds ends. */
 timespec deadlineAfter(u32 milliseconds);
 
+/**
+ * For a schedule whose turn n is due n intervals after its start: of the turns that were missed
+ * only the last four are left. After a night without pictures a thread would hurry until the next
+ * one.
+ */
+void leaveOutMissed(u32 &turns, u64 elapsed, u64 interval);
+
 } // namespace dsp

@@ -6,6 +6,7 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdarg>
 #include <cstdio>
@@ -105,6 +106,61 @@ void writeRedirectedLine(u32 colour, const char *format, va_list arguments)
     }
 }
 
+// --- Lines that repeat themselves ----------------------------------------------------------------
+
+// A broken stream can have an error in every few bytes, and a serial console takes 10 ms for a
+// line. So each may come this often at once, and then as often as pictures do: what the debug shell
+// switches on for each of them stays whole.
+constexpr u64 linesAtOnce = 20;
+constexpr u64 pauseMs = 1000 / 30;
+
+/** How much of that a line has used up. Every thread asks, and none may wait for another. */
+struct LineUse {
+    std::atomic<u32> line; // 0: free
+    std::atomic<u32> leftOut;
+    std::atomic<u64> paidUntil; // milliseconds
+};
+LineUse lineUses[2048]; // a device writes some hundred different lines
+
+/** A number for a line: its place in the code, and its text, which some take from a table. */
+u32 numberOf(const dsp::LogSource &source, int line, const char *format)
+{
+    u32 number = 0;
+    for (u32 part : {reinterpret_cast<u32>(&source), u32(line), reinterpret_cast<u32>(format)})
+        number = (number ^ part) * 0x9E3779B1;
+    return std::max(number, 1U);
+}
+
+/** Null when too many others are where it belongs: then it is not limited. */
+LineUse *findLineUse(u32 line)
+{
+    constexpr u32 tries = 32;
+    const u32 first = line >> 16; // the upper bits depend on all parts
+    for (u32 i = first; i < first + tries; i++) {
+        LineUse &use = lineUses[i % std::size(lineUses)];
+        u32 owner = 0;
+        if (use.line.compare_exchange_strong(owner, line) || owner == line)
+            return &use;
+    }
+    return nullptr;
+}
+
+/** Whether the line may be written now. */
+bool takeTurn(LineUse &use)
+{
+    const u64 now = SAL_getTimeOfJiffies();
+    u64 paid = use.paidUntil;
+    u64 next;
+    do {
+        next = std::max(paid, now) + pauseMs;
+        if (next > now + linesAtOnce * pauseMs) {
+            use.leftOut++;
+            return false;
+        }
+    } while (!use.paidUntil.compare_exchange_weak(paid, next));
+    return true;
+}
+
 } // namespace
 
 i32 SAL_logPrint(u32 level, u32 colour, const char *format, ...)
@@ -164,11 +220,19 @@ void dsp::writeLog(const LogSource &source, u32 level, const char *function, int
 {
     // A caller can name errno in its next line.
     Cleanup restore([error = errno] { errno = error; });
+    LineUse *use = findLineUse(numberOf(source, line, format));
+    if (use && !takeTurn(*use))
+        return;
     char text[2048];
     va_list arguments;
     va_start(arguments, format);
-    vsnprintf(text, sizeof(text), format, arguments);
+    const u32 length = vsnprintf(text, sizeof(text), format, arguments);
     va_end(arguments);
+    if (const u32 leftOut = use ? use->leftOut.exchange(0) : 0) {
+        constexpr u32 noteSize = 48;
+        snprintf(text + std::min(length, u32(sizeof(text)) - noteSize), noteSize,
+                 " (%u more like it were left out)", leftOut);
+    }
 
     const LevelLook &look = levelLooks[level];
     SAL_logPrint(level, look.colour, "[%s] %s|%s|%s|%d: %s\n", source.tag, look.word, source.file,

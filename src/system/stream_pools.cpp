@@ -57,7 +57,7 @@ i32 appendPacket(NET_POOL_INFO &pool, const NET_POOL_WRITE &packet)
                  dsp::copyIntoRing(pool.vAddr, pool.TotalLen, at, packet.data, packet.length));
 
     // The count jumps over its highest values, so that a reader may add a ring length to it.
-    constexpr u32 reserve = 0x1000000;
+    const u32 reserve = std::max<u32>(0x1000000, 2 * pool.TotalLen);
     u32 written = pool.totalWLen + packet.length;
     if (written > pool.TotalLen - reserve)
         written += reserve;

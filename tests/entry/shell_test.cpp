@@ -105,7 +105,11 @@ TEST(Shell, RunsCommandsOfTheClientProgram)
 TEST(Shell, RefusesClientsAndRequestsThatBreakTheRules)
 {
     ASSERT_EQ(System_ProcDspTsk(), 0);
-    EXPECT_EQ(Client(0755).receive(), "") << "no greeting";
+    const auto start = std::chrono::steady_clock::now();
+    for (u32 i = 0; i < 3; i++)
+        EXPECT_EQ(Client(0755).receive(), "") << "no greeting";
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(200))
+        << "without free descriptors each one is refused at once";
     EXPECT_TRUE(test::logged("accept fail: -4"));
 
     const struct {

@@ -11,12 +11,14 @@
 
 #include "board/capture/control.h"
 #include "board/device/control.h"
+#include "board/memory/control.h"
 #include "dsp/capture.h"
 #include "dsp/system.h"
 #include "face/dfr_buffer.h"
 #include "face/dfr_hal.h"
 #include "face/dfr_settings.h"
 #include "face/dfr_start.h"
+#include "face/pictures/model_pacing.h"
 #include "face/stages/frames.h"
 #include "face/stages/inserted_pictures.h"
 #include "face/stages/pacing.h"
@@ -425,6 +427,48 @@ TEST(FaceMoments, LeavePicturesToModellingWhenTheyAreLate)
         EXPECT_EQ(interval, expected);
     }
     EXPECT_EQ(Dfr_drvBmIntervalCalc(nullptr), -1);
+}
+
+TEST(FaceMoments, AreNotMadeUpForAfterANight)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    ASSERT_EQ(detect(startParam(DFR_RUN_ALL)), 0);
+    ASSERT_TRUE(waitUntil([] { return momentCount() > 0; }));
+    board::advanceClock(8 * 3600 * 1000);
+    EXPECT_TRUE(waitUntil([] {
+        constexpr u32 latest = 5;
+        const u64 next = drv.pacing.base + (momentCount() + latest) * drv.pacing.fdInterval;
+        return SAL_getTimeOfJiffies() <= next;
+    }));
+}
+
+TEST(FaceMoments, AreNotTakenByPicturesThatCameSlowly)
+{
+    struct {
+        u32 pause, count;
+    } cases[] = {{3600 * 1000, 1}, {2000, 20}}; // the latter is one burst
+    for (const auto &[pause, count] : cases) {
+        const auto learn = [] {
+            dsp::joinBurst(SAL_getTimeOfJiffies());
+            dsp::awaitModelTurn();
+        };
+        drv.runStatus = DFR_RUN_ALL; // another pace
+        drv.pacing.base = SAL_getTimeOfJiffies();
+        drv.pacing.bmInterval = 60'000;
+        learn();
+        drv.runStatus = DFR_RUN_STOPPED;
+        const u64 interval = drv.pacing.bmInterval = 50;
+        for (u32 i = 0; i < count; i++) {
+            board::advanceClock(pause);
+            learn();
+        }
+        const u64 start = SAL_getTimeOfJiffies();
+        for (u32 i = 0; i < 10; i++)
+            learn();
+        EXPECT_GE(SAL_getTimeOfJiffies() - start, 9 * interval) << pause;
+    }
 }
 
 // --- End -----------------------------------------------------------------------------------------

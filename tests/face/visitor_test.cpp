@@ -360,7 +360,7 @@ TEST(Visitor, IsMissedByAnEngineThatNeedsARestart)
     board::setFaces({{.x = 300, .y = 500, .size = 320, .identity = 61}});
     Dfr_drvGetDrvInfo()->pacing.fdInterval = 1; // as fast as the cameras are
     const auto areRefused = [](u32 count) {
-        return waitUntil([count] { return test::logged("main process fail") >= count; });
+        return waitUntil([count] { return board::callCount("QRN_InputData_V2 1") >= count; });
     };
     board::failNext("QRN_InputData_V2 1", 130);
     terminal.detect(startParam());

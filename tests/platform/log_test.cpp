@@ -1,5 +1,6 @@
 // The console, and what goes on to the log service.
 #include "board/device/control.h"
+#include "board/memory/control.h"
 #include "platform/log.h"
 
 #include <fcntl.h>
@@ -9,6 +10,7 @@
 
 #include <fstream>
 #include <functional>
+#include <thread>
 
 #include "platform/clock.h"
 #include "platform/log4j.h"
@@ -63,6 +65,41 @@ TEST(Log, ALineThatNobodyTakesEvaluatesNothing)
     EXPECT_EQ(consoleText([&] { LOG_DEBUG("value %d", ++evaluated); }), "");
     EXPECT_EQ(evaluated, 1U);
     EXPECT_EQ(test::logged("|value 1"), 1U);
+}
+
+TEST(Log, ARepeatedLineLeavesRoomForOthers)
+{
+    constexpr u32 threadCount = 4, linesEach = 500;
+    constexpr const char *texts[] = {"noise %u", "of another kind %u"}; // from the same place
+    const auto repeat = [&](u32 text, u32 count) {
+        for (u32 i = 0; i < count; i++)
+            LOG_ERROR(texts[text], i);
+    };
+    const u64 start = SAL_getTimeOfJiffies();
+    std::vector<std::thread> threads;
+    for (u32 i = 0; i < threadCount; i++)
+        threads.emplace_back(repeat, 0, linesEach);
+    for (std::thread &thread : threads)
+        thread.join();
+    const u64 lasted = SAL_getTimeOfJiffies() - start;
+    EXPECT_GE(test::logged("noise"), 20U);
+    EXPECT_LE(test::logged("noise"), 20 + lasted / 30 + 1);
+    repeat(1, 20);
+    EXPECT_EQ(test::logged("of another kind"), 20U);
+
+    board::advanceClock(1000);
+    repeat(0, 20);
+    u32 leftOut = 0;
+    for (const std::string &line : board::logLines())
+        if (const size_t note = line.find(" ("); note != std::string::npos)
+            leftOut += std::stoul(line.substr(note + 2));
+    EXPECT_EQ(test::logged("noise") + leftOut, threadCount * linesEach + 20);
+
+    const auto printTable = [] {
+        for (u32 i = 0; i < 100; i++)
+            LOG_TABLE("row\n");
+    };
+    EXPECT_EQ(count(consoleText(printTable), "row"), 100U);
 }
 
 TEST(Log, RedirectedLinesAppearTwiceAndAFailureIsReportedOnce)

@@ -106,9 +106,6 @@ TEST(ContentMessage, RefusesWhatIsBrokenAndReadsNoFurther)
         EXPECT_EQ(SAL_unpackageMessage(buf.data(), buf.size(), &message), -1) << text;
         EXPECT_EQ(message, nullptr);
     };
-    for (u32 length = 1; length < good.size(); length += 5)
-        refuse(good.substr(0, length));
-
     struct Change {
         const char *from; // its last place
         const char *to;
@@ -131,6 +128,9 @@ TEST(ContentMessage, RefusesWhatIsBrokenAndReadsNoFurther)
         refuse(text);
         EXPECT_GT(test::logged(change.reason), before) << change.reason << "\n" << text;
     }
+    // Last, since they repeat lines until these are left out.
+    for (u32 length = 1; length < good.size(); length += 5)
+        refuse(good.substr(0, length));
 }
 
 TEST(Ipc, DatagramsCarryTheirSender)

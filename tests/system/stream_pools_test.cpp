@@ -184,15 +184,25 @@ TEST(NetPool, RunningCountJumpsBeforeItsEnd)
 {
     DSP_INIT_PARA &para = TestHost().para;
     std::vector<u8> ring(4096);
-    NET_POOL_INFO pool = {};
-    pool.vAddr = ring.data();
-    pool.TotalLen = 4096;
-    pool.totalWLen = 0xFF001000 - 10; // 4096 - 0x1000000, less one packet
-    NET_POOL_WRITE request = {&para, 10, 0};
-    EXPECT_EQ(SystemPrm_writeToCryptNetPool(0, 0, &pool, &request), 0);
-    EXPECT_EQ(pool.totalWLen, 0xFF001000);
-    EXPECT_EQ(SystemPrm_writeToCryptNetPool(0, 0, &pool, &request), 0);
-    EXPECT_EQ(pool.totalWLen, 0x100AU);
+    struct {
+        u32 length, last, next; // the last count before it jumps, and the next one
+    } cases[] = {{4096, 0xFF001000, 0x100A},
+                 {8 << 20, 0xFF800000, 0x80000A},
+                 {16 << 20, 0xFF000000, 0x100000A}};
+    for (const auto &[length, last, next] : cases) {
+        NET_POOL_INFO pool = {};
+        pool.vAddr = ring.data(); // of which only the start is written
+        pool.TotalLen = length;
+        const NET_POOL_WRITE request = {&para, 10, 0};
+        const auto countNext = [&] {
+            EXPECT_EQ(SystemPrm_writeToCryptNetPool(0, 0, &pool, &request), 0);
+            return pool.totalWLen;
+        };
+        EXPECT_EQ(countNext(), 10U);
+        pool.totalWLen = last - 10;
+        EXPECT_EQ(countNext(), last);
+        EXPECT_EQ(countNext(), next);
+    }
 }
 
 class RecPool : public testing::TestWithParam<u32> {};

@@ -1,7 +1,7 @@
 #include "face/pictures/model_pacing.h"
 
+#include <algorithm>
 #include <mutex>
-#include <utility>
 
 #include "face/stages/pacing.h"
 #include "platform/clock.h"
@@ -15,51 +15,39 @@ constexpr u64 usualInterval = 1000; // milliseconds, as all below
 constexpr u64 longestPause = 2200;  // within a burst
 constexpr u64 waitStep = 2;
 
-// Absolute schedule: face n of a burst is due at its start + n × interval.
 struct {
     std::mutex lock;
-    u64 interval = usualInterval;
+    u64 start; // 0: there has been none
     u64 lastRequest;
-    u64 start; // 0: there has been no burst
-    u32 count;
-    u64 lastModel; // 0: none
-} schedule;
+    u32 count; // of faces learnt in it
+} burst;
 
 } // namespace
 
 void dsp::joinBurst(u64 now)
 {
-    std::lock_guard guard(schedule.lock);
-    const u64 end = schedule.lastRequest + longestPause;
-    if (schedule.start == 0 || now > end) {
-        LOG_INFO("startPicTime %lld-%lld-%lld!", schedule.start, now, end);
-        schedule.start = now;
-        schedule.count = 0;
+    std::lock_guard guard(burst.lock);
+    const u64 end = burst.lastRequest + longestPause;
+    if (burst.start == 0 || now > end) {
+        LOG_INFO("startPicTime %lld-%lld-%lld!", burst.start, now, end);
+        burst.start = now;
+        burst.count = 0;
     }
-    schedule.lastRequest = now;
+    burst.lastRequest = now;
 }
 
 dsp::BM_TURN dsp::awaitModelTurn()
 {
+    static u64 due; // of the last face
     BM_TURN turn = {usualInterval, 0};
     Dfr_drvBmIntervalCalc(&turn.interval);
-    u64 due = 0;
-    {
-        std::lock_guard guard(schedule.lock);
-        if (std::exchange(schedule.interval, turn.interval) != turn.interval) {
-            // The last face counts as the first one at the new pace.
-            schedule.count = schedule.lastModel != 0;
-            schedule.start = schedule.lastModel ? schedule.lastModel : SAL_getTimeOfJiffies();
-        }
-        turn.count = schedule.count;
-        due = schedule.start + schedule.count * turn.interval;
-    }
+    // Turns that pictures have missed are not made up for: they would be taken from visitors.
+    due = std::max(due + turn.interval, SAL_getTimeOfJiffies());
     while (SAL_getTimeOfJiffies() < due)
         SAL_msleep(waitStep);
     {
-        std::lock_guard guard(schedule.lock);
-        schedule.count++;
-        schedule.lastModel = SAL_getTimeOfJiffies();
+        std::lock_guard guard(burst.lock);
+        turn.count = burst.count++;
     }
     Dfr_drvBmCntIncrease();
     return turn;

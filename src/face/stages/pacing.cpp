@@ -22,8 +22,10 @@ DFR_DRV &driver()
 u32 timeLeft(DFR_DRV &drv)
 {
     std::lock_guard guard(drv.lock);
-    const u64 due = drv.pacing.base + drv.pacing.fdCount * drv.pacing.fdInterval;
+    DFR_PACING &pacing = drv.pacing;
     const u64 now = SAL_getTimeOfJiffies();
+    dsp::leaveOutMissed(pacing.fdCount, now - pacing.base, pacing.fdInterval);
+    const u64 due = pacing.base + pacing.fdCount * pacing.fdInterval;
     return now < due ? due - now : 0;
 }
 

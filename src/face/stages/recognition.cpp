@@ -29,15 +29,12 @@ DFR_DRV &driver()
 /** Each feature takes a turn of the schedule; one was taken when the moment began. */
 void takeTurns(DFR_MOMENT &moment)
 {
-    constexpr u32 latest = 4; // turns that can be caught up with
     const u32 features = moment.bmNum == 1 ? moment.persons[0].featureNum : moment.bmNum;
     std::lock_guard guard(driver().lock);
     DFR_PACING &pacing = driver().pacing;
-    const u64 interval = moment.bmInterval = pacing.bmInterval;
+    moment.bmInterval = pacing.bmInterval;
     pacing.bmCount += features - 1;
-    const u64 now = SAL_getTimeOfJiffies();
-    if (now > pacing.base + (u64(pacing.bmCount) + latest) * interval)
-        pacing.bmCount = (now - pacing.base - latest * interval) / interval;
+    dsp::leaveOutMissed(pacing.bmCount, SAL_getTimeOfJiffies() - pacing.base, pacing.bmInterval);
 }
 
 void recognise(DfrBuffer &buf)

@@ -2,7 +2,10 @@
 #include "playback/convert/video_headers.h"
 
 #include <cmath>
-#include <cstdio>
+
+#include "platform/log.h"
+
+LOG_SOURCE("DSP", "demux");
 
 using namespace dsp;
 
@@ -85,7 +88,7 @@ bool video_info_H264_InterpretSPS_x(ByteReader &in, bool isStrict, AvcSps &sps)
     const bool isHigh = profile == 100 || profile == 110 || profile == 122 || profile == 244 ||
                         profile == 44 || (profile == 144 && !isStrict);
     if (isStrict && !isHigh && profile != 66 && profile != 77 && profile != 88) {
-        printf("AVCDEC_interpret_sps failed: unsupported profile_idc.\n");
+        LOG_ERROR("AVCDEC_interpret_sps failed: unsupported profile_idc.");
         return false;
     }
     in.bits(6);
@@ -111,7 +114,7 @@ bool video_info_H264_InterpretSPS_x(ByteReader &in, bool isStrict, AvcSps &sps)
             in.golomb();
     } else if (orderType != 2) {
         if (isStrict)
-            printf("AVCDEC_interpret_sps failed: invalid  poc type.\n");
+            LOG_ERROR("AVCDEC_interpret_sps failed: invalid  poc type.");
         return false;
     }
 
