@@ -83,6 +83,7 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
     if (isNeeded)
         return Audio_drvEncPackStart(0);
     Audio_drvUpdateTbPackFlag(0);
+    std::lock_guard lastFrame(up.packLock);
     return 0;
 }
 
