@@ -265,7 +265,7 @@ inline bool hasAudioChannel(u32 chan)
 /** Whether the channel's sound can be sent with this codec. Talk has too low a rate for G.722. */
 inline bool canSendSound(u32 chan, u32 enType)
 {
-    return audioTalkRate(enType) <= g_stAudioDrvStatus.procPrm[chan].upRate;
+    return isTalkCodec(enType) && audioTalkRate(enType) <= g_stAudioDrvStatus.procPrm[chan].upRate;
 }
 
 } // namespace dsp

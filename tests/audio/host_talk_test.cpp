@@ -165,6 +165,23 @@ TEST(HostTalkStop, HoldsBackTheFrameThatIsOnItsWay)
     EXPECT_EQ(host.para.talkBackPool.DspWIdx, 0U);
 }
 
+TEST(HostTalkStart, RefusesACodecThatNobodyCodes)
+{
+    TestHost host(123);
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    ENCODER_PARAM stream = {};
+    stream.streamType = ENCODER_STREAM_AUDIO;
+    for (u32 codec : {u32{0}, u32{99}, u32{AUDIO_ENC_TYPE_MP3}}) {
+        host.para.talkBackAudType = host.para.streamAudType = codec;
+        EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), -1) << codec;
+        EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, off), 0) << codec;
+        EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0, stream), -1) << codec;
+    }
+    EXPECT_FALSE(g_stAudioDrvStatus.upLine[0].isListenedTo());
+    EXPECT_EQ(test::logged("is not supported"), 6U);
+}
+
 TEST(HostTalkAlone, IsLiveAgainAfterAPauseOfItsSender)
 {
     constexpr u32 frameTime = 20;

@@ -5,6 +5,7 @@
 
 #include "audio/audio_status.h"
 #include "audio/audio_volumes.h"
+#include "audio/codec/audio_codec.h"
 #include "audio/stream_sound.h"
 #include "audio/talk/stream_carriers.h"
 #include "platform/log.h"
@@ -86,6 +87,10 @@ i32 Audio_drvSetAudioTalkBack(u32 chan, const AUDIO_ENABLE_PRM *prm)
     }
     DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
     const u32 enType = para.talkBackAudType;
+    if (isOn && !dsp::isTalkCodec(enType)) {
+        LOG_ERROR("talkBackAudType %d is not supported!", enType);
+        return -1;
+    }
     LOG_INFO("<chan: %d> SDK TalkBack bEnable: %d Audio Type %d !!!", chan, prm->enable, enType);
     if (isOn && !down.sdkTbActive) // what the host has written until now belongs to the last talk
         para.talkBackPool.DspRIdx = dsp::observe(para.talkBackPool.HostWIdx);
