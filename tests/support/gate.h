@@ -1,8 +1,9 @@
-// A place in a call where a test holds whoever comes first.
+// A place where a test holds whoever comes first. pass() stands in a function of the board, which
+// the test replaces:
 //
-//     gate.close();                     // passed in the board's function, which the test replaces
-//     std::thread starting(startIt);
-//     ASSERT_TRUE(gate.awaitCaller());  // the start is on its way
+//     gate.close();
+//     std::thread starting(start);
+//     ASSERT_TRUE(gate.awaitCaller()); // the start is on its way
 //     ...
 //     gate.open();
 #pragma once
