@@ -44,8 +44,7 @@ inline bool isLogged(u32 level)
            level <= recordLevel.load(std::memory_order_relaxed);
 }
 
-/** This thread writes a report that the debug shell has asked for: none of its lines is left out.
- */
+/** The thread writes what a debug command asks for: none of its lines is left out. */
 extern constinit thread_local bool isReporting;
 
 /**
