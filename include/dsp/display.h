@@ -10,7 +10,8 @@
 // Boards 40, 100, 106, 118, 125, 126, 128 and 129 have a panel that is built in on its side: people
 // see its `width` (DISP_DEV_PRM) as its height. A window's width is its height there, too, leftTopX
 // counts from the top down, and leftTopY from the right to the left. The host draws upright in a
-// framebuffer of `height` x `width` pixels, and refreshes it with `rotate` 3.
+// framebuffer of `height` x `width` pixels, and refreshes it with `rotate` 3, or with 1 where the
+// panel hangs the other way round.
 //
 // Boxes around faces are placed for the visible camera: on the infrared one they stand beside the
 // faces. A box that would reach into a window on top is hidden.
