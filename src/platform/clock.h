@@ -28,9 +28,8 @@ namespace dsp {
 timespec deadlineAfter(u32 milliseconds);
 
 /**
- * For a schedule whose turn n is due n intervals after its start: of the turns that were missed
- * only the last four are left. After a night without pictures a thread would hurry until the next
- * one.
+ * For schedules whose turn n is due n intervals after their start. Of the missed turns only the
+ * last four are made up for: after a night without pictures a thread would hurry all day.
  */
 void leaveOutMissed(u32 &turns, u64 elapsed, u64 interval);
 

@@ -20,6 +20,7 @@
 LOG_SOURCE("DSP", "sal_log");
 
 std::atomic<u32> glogLevel = 2;
+constinit thread_local bool dsp::isReporting = false;
 
 namespace {
 
@@ -220,7 +221,7 @@ void dsp::writeLog(const LogSource &source, u32 level, const char *function, int
 {
     // A caller can name errno in its next line.
     Cleanup restore([error = errno] { errno = error; });
-    LineUse *use = findLineUse(numberOf(source, line, format));
+    LineUse *use = isReporting ? nullptr : findLineUse(numberOf(source, line, format));
     if (use && !takeTurn(*use))
         return;
     char text[2048];

@@ -44,7 +44,13 @@ inline bool isLogged(u32 level)
            level <= recordLevel.load(std::memory_order_relaxed);
 }
 
-/** Writes one line to those of the two that take it. */
+/** The thread writes what a debug command asks for: none of its lines is left out. */
+extern constinit thread_local bool isReporting;
+
+/**
+ * Writes one line to those of the two that take it. One that repeats itself too often is left out,
+ * and the next one tells how many there were.
+ */
 void writeLog(const LogSource &source, u32 level, const char *function, int line,
               const char *format, ...) __attribute__((format(printf, 5, 6)));
 

@@ -32,7 +32,9 @@ i32 dsp::runShellCommand(const ShellTable &shell, char *text)
                       words.text(3, nullptr), words.text(4, nullptr));
         return -1;
     }
+    isReporting = true;
     i32 result = row->run(words);
+    isReporting = false;
     if (result != 0 && row->failure)
         LOG_ERROR(row->failure, words.number(1), words.number(2), words.number(3));
     return result;

@@ -26,6 +26,12 @@ void clear()
     received.clear();
 }
 
+void list()
+{
+    for (u32 i = 0; i < 100; i++)
+        LOG_ERROR("entry %u", i);
+}
+
 i32 poke(const dsp::ShellWords &words)
 {
     received = words.text(2, "none");
@@ -36,6 +42,7 @@ constexpr dsp::ShellRow commands[] = {
     {"set", 4, dsp::withWords<setChannel>, PLEASE_INPUT("set:chan name value"), "set help\n",
      "chan %d failed"},
     {"clear", 1, dsp::withWords<clear>, nullptr, nullptr},
+    {"list", 1, dsp::withWords<list>, nullptr, nullptr},
     {"poke", 2, poke, "param error %p %p", "poke help\n"},
     {"", 0, nullptr, nullptr, "more help\n"},
 };
@@ -56,6 +63,8 @@ TEST(ShellTable, PassesTheWordsAndAnswersWhatTheFunctionAnswers)
     EXPECT_EQ(test::logged("chan -1 failed"), 1U);
     EXPECT_EQ(run("clear"), 0);
     EXPECT_EQ(received, "");
+    EXPECT_EQ(run("list"), 0);
+    EXPECT_EQ(test::logged("entry"), 100U) << "a long list stays whole";
     EXPECT_EQ(run("poke ff 1"), 256);
     EXPECT_EQ(run("poke ff"), 255) << "a missing word is 0";
     EXPECT_EQ(received, "none");

@@ -215,7 +215,8 @@ TEST(Fusion, GoesOnAfterFailures)
     board::MemoryUse after = board::memoryUse();
     EXPECT_EQ(after.blocks, before.blocks);
     EXPECT_EQ(after.mappings, before.mappings);
-    EXPECT_LE(after.unitBlocks, before.unitBlocks);
+    EXPECT_LE(after.unitBlocks, before.unitBlocks + 2)
+        << "the unit makes one ahead for each camera";
 }
 
 TEST(Fusion, EndsWithTheInfraredSignal)
