@@ -197,7 +197,7 @@ static_assert(sizeof(SHARE_RING_INFO) == 36);
  * HOST_CMD_SET_TALKBACK is on.
  *
  * With streamAudType or talkBackAudType 3 (G.722) the device sends no sound, since it records at
- * 8,000 Hz. It plays the host's.
+ * 8,000 Hz. It plays the host's. With MP3 or an unknown type, commands that want such sound fail.
  */
 struct DSP_INIT_PARA {
     u32 viType;
