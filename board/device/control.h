@@ -43,7 +43,7 @@ void failNext(const std::string &function, u32 count = 1, i32 result = -1, u32 a
 CPLD_HW_INFO &hardware();
 SOC_FACTORY_RECORD &factoryRecord();
 
-/** Makes the hardware record that of another board type: 40, 100 to 132. */
+/** Makes the hardware record that of another board type: one of board/device/hardware.cpp. */
 void chooseBoard(u32 boardType);
 
 /** The type that the hardware record tells; of two with the same number the first. */

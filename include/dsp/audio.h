@@ -46,7 +46,7 @@ enum AUDIO_HOST_CMD : u32 {
 
     HOST_CMD_START_AUDIO_MIX = 0x80050101, // after HOST_CMD_SET_AMER_PARAM; channel 0 of board 108
     HOST_CMD_STOP_AUDIO_MIX = 0x80050102,
-    HOST_CMD_START_AUDIO_BROADCAST = 0x80050103, // AUDIO_BROADCAST_PRM
+    HOST_CMD_START_AUDIO_BROADCAST = 0x80050103, // AUDIO_BROADCAST_PRM; boards 108, 129 and 131
     HOST_CMD_STOP_AUDIO_BROADCAST = 0x80050104,  // AUDIO_BROADCAST_PRM
     HOST_CMD_SET_AMER_PARAM = 0x80050105,        // AUDIO_AMER_PRM
 };
@@ -54,6 +54,7 @@ enum AUDIO_HOST_CMD : u32 {
 // --- Talk ----------------------------------------------------------------------------------------
 //
 // Without the mixer, HOST_CMD_SET_TALKBACK is refused while a stream plays: start the talk before.
+// A ring, an announcement or a spoken text then silences talk, and what is said meanwhile is lost.
 //
 // HOST_CMD_SET_MANAGE_TALKTO_RESIDENT lets the resident behind the line input talk with the manager
 // through the main stream of camera 0. Without an encoder channel (encChnCnt) or a live pool of
@@ -124,8 +125,9 @@ enum AUDIO_PIECE_RESULT : u32 {
 
 /**
  * A sound to play: with fileID 0 a whole clip of at most 1 MiB, else a piece of a file, at most
- * 512 KiB. A higher audioPlayType, or with equal ones an equal or higher priority, interrupts what
- * plays. Any other sound is refused with -1, and what plays goes on.
+ * 512 KiB, as for announcements on boards without broadcasts. A higher audioPlayType, or with equal
+ * ones an equal or higher priority, interrupts what plays. Any other sound is refused with -1, and
+ * what plays goes on.
  */
 struct AUDIO_PLAY_PRM {
     const void *audioBuf;
@@ -137,7 +139,8 @@ struct AUDIO_PLAY_PRM {
     u32 audioPlayType; // above 0
     u32 reserved28[19];
     u32 priority;
-    u32 enType; // 0: samples behind a header of 44 bytes; AUDIO_ENC_TYPE; AUDIO_CLIP_RAW
+    u32 enType; // clips: 0 for a wave file, AUDIO_ENC_TYPE, AUDIO_CLIP_RAW; files: 0 for bare
+                // samples, or AUDIO_ENC_TYPE_MP3
     u32 reserved112;
     u32 fileID;
     u32 reserved120;

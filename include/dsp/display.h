@@ -4,6 +4,8 @@
 // Cameras are shown like a mirror, unless the output is HDMI or the host has chosen another mirror.
 // What has to be read never is: still pictures, films, streams and thermal pictures.
 //
+// The first HAL_backLight gives a panel its power.
+//
 // A camera's picture fills its window, squeezed if need be. HOST_CMD_DISP_SET_REGION cuts it to the
 // window's shape.
 //

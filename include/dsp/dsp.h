@@ -22,7 +22,8 @@ enum STREAM_CHN : u32 { MAIN_STREAM_CHN, SUB_STREAM_CHN, THIRD_STREAM_CHN };
  * STREAM_PACK_PS: a file begins at a key frame (REC_IF_INFO::uiAddr). The last 4 of a pack header's
  * 20 bytes are the frame's number, which some players take for a start code: set them to 0xFF.
  *
- * STREAM_PACK_MP4: the debug shell starts each film, once the stream has parameters:
+ * STREAM_PACK_MP4: no command starts these films, but the debug shell on the device, once the
+ * stream has parameters:
  *
  *     dspinfo enc:mp4 CHANNEL STREAM 1
  *     dspinfo aud:UPpacked 0 1          with sound, in the main stream of camera 0
@@ -108,7 +109,8 @@ static_assert(offsetof(TALKBACK_POOL, out) == 20504);
  * or by twice the ring if that is more. So TotalLen can always be added to it.
  *
  * It holds RTP packets, each behind 4 bytes: 3, 0, and the length of both, low byte first. Up to
- * wIdx they are whole; one may go on at the ring's start. Their payload types:
+ * wIdx they are whole; one may go on at the ring's start. Pictures and sound count their packets
+ * apart, though with the same source: to send them on, make two streams of them. Payload types:
  * - 96 the picture, with a clock of 90,000 Hz
  * - 0 µ-law sound, 8 A-law, 104 AAC, with a clock of 8,000 Hz. AAC comes in ADTS frames, which
  *   usual receivers don't understand: see streamAudType.
@@ -191,10 +193,10 @@ static_assert(sizeof(SHARE_RING_INFO) == 36);
  * that it wants, then sends HOST_CMD_DSP_INIT. Rings with a length and no address are allocated
  * then.
  *
- * Of the sound in program streams players read only AAC, of that in RTP usual receivers only G.711.
- * A product that records and calls takes AAC as streamAudType, and sends the caller the frames of
- * talkBackPool.out: bare G.711, of which the host makes RTP packets. They come while
- * HOST_CMD_SET_TALKBACK is on.
+ * The sound of streams is what the microphone hears, without the other side of a call. Players read
+ * only AAC in program streams, usual receivers of RTP only G.711. A product that records and calls
+ * takes AAC as streamAudType, and sends the caller the frames of talkBackPool.out: bare G.711, of
+ * which the host makes RTP packets. They come while HOST_CMD_SET_TALKBACK is on.
  *
  * With streamAudType or talkBackAudType 3 (G.722) the device sends no sound, since it records at
  * 8,000 Hz. It plays the host's. With MP3 or an unknown type, commands that want such sound fail.

@@ -47,7 +47,8 @@ enum VENC_HOST_CMD : u32 {
 /**
  * Picture sizes of a stream. An upright camera gives 1920 x 1080, 1280 x 720, 800 x 600 and
  * 640 x 480; one that is turned by 90 or 270 degrees 1080 x 1920, 720 x 1280, 1280 x 720 and
- * 640 x 480.
+ * 640 x 480. The upright picture is squeezed into the last two, and players have to stretch it; of
+ * the turned one they show the middle.
  */
 enum ENCODER_RESOLUTION : u32 {
     ENCODER_RES_352X288 = 0x1001,
