@@ -35,8 +35,8 @@ struct SceneCode {
 
 // What all cameras see. Places count in pixels of the upright picture.
 void setSquareMoving(bool isMoving);
-void setTimeShown(bool isShown); // along the top edge, where motion detection sees it
-void setFaces(std::vector<FaceTile> faces);
+void setTimeShown(bool isShown);            // along the top edge, where motion detection sees it
+void setFaces(std::vector<FaceTile> faces); // one that is not live is a photo: face_tile.h
 void setCode(std::optional<SceneCode> code);
 void setInfraredShift(u32 pixels); // how far the infrared camera sees it to the right
 /** A picture in place of bars and square, without gaps between lines; an empty one ends it. */

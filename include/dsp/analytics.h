@@ -47,7 +47,7 @@ static_assert(sizeof(CD_CTRL_PARAM) == 28);
 /**
  * Of STREAM_ELEMENT_CD_RESULT: somebody has covered or turned the camera. It comes up to ten times
  * a second for one or two seconds, not for as long as the camera is covered, and the same again
- * when the view is free.
+ * when the view is free: a snapshot tells which.
  */
 struct CD_RESULT {
     u32 channel;

@@ -133,7 +133,7 @@ struct AUDIO_PLAY_PRM {
     const void *audioBuf;
     u32 audioDataLen;
     u32 channelNum; // 1 or 2, of a file's samples
-    u32 sampleRate; // clips: 8000, 16000 or 48000. MP3 tells its own
+    u32 sampleRate; // clips: 8000, 16000 or 48000, else they are refused. MP3 tells its own
     u32 reserved16;
     u32 playTime;      // clips: repeated for so many milliseconds; 0: played once
     u32 audioPlayType; // above 0

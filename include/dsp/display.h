@@ -113,8 +113,9 @@ struct DISP_SRC_PRM {
 static_assert(sizeof(DISP_SRC_PRM) == 196);
 
 /**
- * A picture in place of a channel's source, until the host takes it down or chooses a source. The
- * channel shows it whenever it runs.
+ * A picture in place of a channel's source, until the host takes it down or chooses a source: only
+ * the latter ends in a live picture, the former in a black window. The channel shows it whenever it
+ * runs.
  */
 struct DISP_NOSIGNAL_PRM {
     u32 enable; // 1 shows it, 0 takes it down

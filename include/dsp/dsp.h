@@ -312,7 +312,7 @@ using DSP_DATA_CALLBACK = void (*)(DSP_CB_INFO *info, void *data, u32 size);
 
 // --- Functions ---------------------------------------------------------------------------------
 
-/** A picture lent to an open-platform client: it sets chan, width and height. */
+/** A picture lent to an open-platform client, on board 125: it sets chan, width and height. */
 struct DUZADAVO_VIDEO_FRAME {
     u32 chan; // capture device
     u32 reserved4;
@@ -321,7 +321,7 @@ struct DUZADAVO_VIDEO_FRAME {
     u32 word20; // 0
     u32 datalen;
     u32 word28; // 1
-    u32 width;  // 0: as captured
+    u32 width;  // 0: as captured, 1920 x 1080; it stays 0 then, as height and datalen do
     u32 height;
     u32 stride[3];
     u32 vaddr[3];

@@ -139,6 +139,9 @@ TEST(Ring, IsPlayedToTheLastSample)
     EXPECT_EQ(waitForEnd().playEnd, 1U);
     EXPECT_EQ(heard(0), atFullVolume(samples));
 
+    clip = Clip::wave(44100, samples);
+    EXPECT_EQ(Audio_drvSetPlayParam(0, &clip), -1) << "it would last five times as long";
+
     const Clip noSound(AUDIO_ENC_TYPE_MP3, 0, Bytes(5000));
     ASSERT_EQ(Audio_drvSetPlayParam(0, &noSound), 0);
     EXPECT_EQ(waitForEnd().playEnd, 1U);

@@ -102,6 +102,11 @@ constexpr ClipCoding codings[] = {
     {AUDIO_ENC_TYPE_MP3, mp3Frames, 6 * unitLen}, // a frame can have more than one unit
 };
 
+bool isClipRate(u32 sampleRate)
+{
+    return sampleRate == 8000 || sampleRate == 16000 || sampleRate == 48000;
+}
+
 /** What is heard of a clip, and how it is coded. */
 struct ClipSound {
     Bytes bytes;
@@ -133,6 +138,11 @@ std::optional<ClipSound> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
         LOG_ERROR("encType %d is not supported!", prm->enType);
         return {};
     }
+    const bool isRateFree = coding->stepLen != 0 || prm->sampleRate == 0; // coded, or the usual one
+    if (!isRateFree && !isClipRate(prm->sampleRate)) {
+        LOG_ERROR("sample rate err %d: only files can have it!", prm->sampleRate);
+        return {};
+    }
     const auto *file = static_cast<const u8 *>(prm->audioBuf);
     const Bytes sound = file ? coding->soundIn({file, prm->audioDataLen}) : Bytes();
     if (sound.empty()) {
@@ -144,7 +154,7 @@ std::optional<ClipSound> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
 
 u32 clipRate(const AUDIO_PLAY_PRM &prm)
 {
-    if (prm.sampleRate == 8000 || prm.sampleRate == 16000 || prm.sampleRate == 48000)
+    if (isClipRate(prm.sampleRate))
         return prm.sampleRate;
     if (prm.enType != AUDIO_ENC_TYPE_MP3) // which tells its own
         LOG_WARN("sample rate err %d, default: 8000!", prm.sampleRate);
