@@ -9,8 +9,6 @@
 
 namespace dsp {
 
-constexpr i32 soundLeadMs = 100; // so that the speaker never runs dry
-
 struct WaitingFrame {
     DEM_BUF frame;
     std::vector<u8> data; // to which the frame points
