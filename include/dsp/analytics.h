@@ -44,7 +44,11 @@ struct CD_CTRL_PARAM {
 };
 static_assert(sizeof(CD_CTRL_PARAM) == 28);
 
-/** Of STREAM_ELEMENT_CD_RESULT: somebody has covered or turned the camera. */
+/**
+ * Of STREAM_ELEMENT_CD_RESULT: somebody has covered or turned the camera. It comes up to ten times
+ * a second for one or two seconds, not for as long as the camera is covered, and again when the
+ * view is free.
+ */
 struct CD_RESULT {
     u32 channel;
     u32 isChanged; // 1

@@ -4,6 +4,15 @@
 // Cameras are shown like a mirror, unless the output is HDMI or the host has chosen another mirror.
 // What has to be read never is: still pictures, films, streams and thermal pictures.
 //
+// A camera's picture fills its window, squeezed if need be. HOST_CMD_DISP_SET_REGION cuts it to the
+// window's shape.
+//
+// Boards 40, 100, 106, 118, 125, 126, 128 and 129 have a panel that is built in on its side: people
+// see its `width` (DISP_DEV_PRM) as its height. A window's width is its height there, too, leftTopX
+// counts from the top down, and leftTopY from the right to the left. The host draws upright in a
+// framebuffer of `height` x `width` pixels, and refreshes it with `rotate` 3, or with 1 where the
+// panel hangs the other way round.
+//
 // Boxes around faces are placed for the visible camera: on the infrared one they stand beside the
 // faces. A box that would reach into a window on top is hidden.
 #pragma once
@@ -41,7 +50,7 @@ constexpr u32 DISP_CHN_NUM_MAX = 2; // display channels of a device
 struct DISP_START_PRM {
     struct Entry {
         u32 uiChan;
-        u32 leftTopX; // on the device; the library rounds the window down, here too
+        u32 leftTopX; // on the device, see above; the library rounds the window down, here too
         u32 leftTopY;
         u32 chnW;
         u32 chnH;
@@ -66,7 +75,11 @@ struct DISP_ROTATE_PRM {
 };
 static_assert(sizeof(DISP_ROTATE_PRM) == 8);
 
-/** The part of the source's picture that a display channel shows. */
+/**
+ * The part of the camera's picture, 1920 x 1080, that a display channel shows. On boards 100, 108,
+ * 119 and 130 these lie on their side: x counts down from the top of the upright picture, and y
+ * from its left, on boards 100 and 119 from its right.
+ */
 struct DISP_CROP_PRM {
     u32 uiCnt; // 1 or 2; only this one rectangle is used
     u32 enable;
@@ -78,7 +91,10 @@ struct DISP_CROP_PRM {
 };
 static_assert(sizeof(DISP_CROP_PRM) == 28);
 
-/** For all windows of the device, which stay where they are. */
+/**
+ * For all windows of the device, which stay where they are. On a panel that is built in on its side
+ * 3 stands for none, and 0 and 2 turn people upside down.
+ */
 struct DISP_MIRROR_PRM {
     u32 uiChan;
     u32 eMirror; // 0 none, as HDMI starts, 1 left and right, as others, 2 top and bottom, 3 both

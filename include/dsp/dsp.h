@@ -56,7 +56,7 @@ struct DISP_DEV_PRM {
     u32 present;
     u32 chnCnt; // display channels of the device, 1 or 2
     u32 eVoDev; // output type
-    u32 width;
+    u32 width;  // some panels are built in on their side: see display.h
     u32 height;
     u32 frameRate;
 };
@@ -111,7 +111,7 @@ static_assert(offsetof(TALKBACK_POOL, out) == 20504);
  * wIdx they are whole; one may go on at the ring's start. Their payload types:
  * - 96 the picture, with a clock of 90,000 Hz
  * - 0 µ-law sound, 8 A-law, 104 AAC, with a clock of 8,000 Hz. AAC comes in ADTS frames, which
- *   usual receivers don't understand: choose G.711 for them.
+ *   usual receivers don't understand: see streamAudType.
  * - 112 tells of device and faces
  */
 struct NET_POOL_INFO {
@@ -191,8 +191,13 @@ static_assert(sizeof(SHARE_RING_INFO) == 36);
  * that it wants, then sends HOST_CMD_DSP_INIT. Rings with a length and no address are allocated
  * then.
  *
+ * Of the sound in program streams players read only AAC, of that in RTP usual receivers only G.711.
+ * A product that records and calls takes AAC as streamAudType, and sends the caller the frames of
+ * talkBackPool.out: bare G.711, of which the host makes RTP packets. They come while
+ * HOST_CMD_SET_TALKBACK is on.
+ *
  * With streamAudType or talkBackAudType 3 (G.722) the device sends no sound, since it records at
- * 8,000 Hz. It plays the host's.
+ * 8,000 Hz. It plays the host's. With MP3 or an unknown type, commands that want such sound fail.
  */
 struct DSP_INIT_PARA {
     u32 viType;
@@ -218,7 +223,7 @@ struct DSP_INIT_PARA {
     u32 mainPackFlag; // STREAM_PACK_FLAG of every main stream
     u32 subPackFlag;  // of every sub and third stream
     u32 reserved272528;
-    u32 streamAudType; // AUDIO_ENC_TYPE of all streams' sound; 1 at first, as the next
+    u32 streamAudType; // AUDIO_ENC_TYPE of all streams' sound, see above; 1 at first, as the next
     u32 reserved272536[5];
     u32 talkBackAudType; // of the frames in talkBackPool
     u32 reserved272560[7];

@@ -28,6 +28,9 @@ enum OSD_HOST_CMD : u32 {
 /**
  * Characters of a line: ASCII codes below 255, two-byte Chinese codes (the first byte in bits 8 to
  * 15), and these fields, which follow the clock. A field shows once in each channel.
+ *
+ * They show UTC, whatever the time zone. For local time send plain digits, or set the device's
+ * clock to it, which also moves the dates of recordings.
  */
 enum OSD_TAG : u32 {
     OSD_TAG_YEAR = 0x9000,       // four digits

@@ -1,4 +1,6 @@
 // Host commands for motion, scene changes and 2D codes.
+#include <mutex>
+
 #include "analytics/cd_drv.h"
 #include "analytics/md_tsk.h"
 #include "analytics/qr_drv.h"
@@ -16,6 +18,8 @@ using dsp::call;
 
 constexpr u32 dumpChannel = 1; // stands for writing the searched pictures to files
 
+std::mutex codesLock; // so that the camera's mode and the search end with the same command
+
 /** The ISP sees codes better in a mode of its own, which only the visible camera has. */
 bool isForVisible(const QR_PARAM *prm)
 {
@@ -27,6 +31,7 @@ i32 startCodes(u32 chan, void *param)
     if (chan == dumpChannel)
         return Qr_CmdStartSaveYUV();
     auto *prm = static_cast<const QR_PARAM *>(param);
+    std::lock_guard guard(codesLock);
     if (isForVisible(prm))
         Catp_drvSetQrModel(0, 1);
     i32 result = Qr_CmdStart(0, prm);
@@ -40,6 +45,7 @@ i32 stopCodes(u32 chan, void *param)
     if (chan == dumpChannel)
         return Qr_CmdStoptSaveYUV();
     auto *prm = static_cast<const QR_PARAM *>(param);
+    std::lock_guard guard(codesLock);
     if (isForVisible(prm))
         Catp_drvSetQrModel(0, 0);
     return Qr_CmdStop(0, prm);

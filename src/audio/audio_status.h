@@ -15,8 +15,8 @@
 // - A lock stands first in its record and guards the plain words behind it. It is held for a copy
 //   or a decision, never while samples are decoded or resampled, the device is waited for, speech
 //   is called or the host gets an event: these follow when it is free again. No lock is taken while
-//   another is held, but for the one that puts texts in order (speech_play.cpp) and that of the
-//   streams' pools, whose own locks come behind it.
+//   another is held, but for those that put texts (speech_play.cpp) and the commands for talk
+//   (talk_paths.cpp) in order, and that of the host's pools, whose own locks come behind it.
 // - A coder (AUDIO_CODEC_HNDL), a resampler, a stage and their buffers belong to one thread. Others
 //   leave word when it is to begin anew (isNew).
 // - What a source hands to the playback thread stays untouched until that thread asks it again,
@@ -122,7 +122,7 @@ struct AUDIO_UPLINE_CHN {
     AUDIO_TALKBACK stAudTb;         // follows from the next two: worked out by whoever changes them
     std::atomic<u32> isPackStopped; // until the next start
     AUDIO_STREAM_PACK streamTbl[AUDIO_CHN_MAX][DSP_STREAM_CNT]; // [camera][stream]
-    std::mutex packLock; // held while a frame goes into the streams' pools
+    std::mutex packLock; // held while a frame goes into a pool of the host
     AUDIO_SWITCH loopEnable;
     AUDIO_SWITCH kwsEnable;
     AUDIO_SWITCH dvprEnable;
@@ -265,7 +265,7 @@ inline bool hasAudioChannel(u32 chan)
 /** Whether the channel's sound can be sent with this codec. Talk has too low a rate for G.722. */
 inline bool canSendSound(u32 chan, u32 enType)
 {
-    return audioTalkRate(enType) <= g_stAudioDrvStatus.procPrm[chan].upRate;
+    return isTalkCodec(enType) && audioTalkRate(enType) <= g_stAudioDrvStatus.procPrm[chan].upRate;
 }
 
 } // namespace dsp

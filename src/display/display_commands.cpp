@@ -162,6 +162,10 @@ i32 CmdProc_dispCmdProc(u32 cmd, u32 chan, void *param)
         LOG_ERROR("chn %d cmd: %#x not support!", chan, cmd);
         return -1;
     }
+    if (cmd == HOST_CMD_DISP_SET_VDEC_DISP && !dsp::decodesVideo()) {
+        LOG_ERROR("This device shows no films!");
+        return -1;
+    }
     if (cmd == HOST_CMD_DISP_SET_USB_DISP) {
         if (!param || *static_cast<const u32 *>(param) == 0) {
             LOG_ERROR("USB Disp have not been enabled!!");

@@ -1,6 +1,9 @@
 // 2D codes that visitors hold before the cameras, as a host gets them.
+#include <dlfcn.h>
+
 #include <cstring>
 #include <filesystem>
+#include <future>
 #include <string>
 
 #include "analytics/qr_dev.h"
@@ -11,6 +14,7 @@
 #include "soc/isp.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/gate.h"
 #include "tests/support/shared_path.h"
 #include "tests/support/wait.h"
 #include "vproc/shared_channel.h"
@@ -80,7 +84,19 @@ void PrintTo(const CodeBoard &board, std::ostream *out)
 
 class Codes : public testing::TestWithParam<CodeBoard> {};
 
+test::Gate gate; // to the first setting of each mode
+
 } // namespace
+
+/** In place of the board's, as on a device. */
+i32 ISP_SetKeyParam(u32 channel, void *handle, u32 key, const void *value)
+{
+    static const auto board =
+        reinterpret_cast<decltype(&ISP_SetKeyParam)>(dlsym(RTLD_NEXT, "ISP_SetKeyParam"));
+    if (key == ISP_CONTRAST_I)
+        gate.pass();
+    return board(channel, handle, key, value);
+}
 
 TEST_P(Codes, ArriveWithTextPlaceAndAngle)
 {
@@ -148,6 +164,27 @@ TEST(CodeRecognition, BothCamerasOfTheCardReaderAreSearched)
     EXPECT_EQ(read.text, chinese);
     EXPECT_EQ(TestHost::send(HOST_CMD_QR_STOP), 0);
     EXPECT_FALSE(isInCodeMode());
+}
+
+TEST(CodeRecognition, AStopAndAStartFollowEachOther)
+{
+    TestHost host(103);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.startCameras(), 0);
+    for (u32 first : {HOST_CMD_QR_START, HOST_CMD_QR_STOP}) {
+        const u32 second = first == HOST_CMD_QR_START ? HOST_CMD_QR_STOP : HOST_CMD_QR_START;
+        auto send = [](u32 command) { return TestHost::send(command); };
+        gate.close();
+        auto begun = std::async(std::launch::async, send, first);
+        EXPECT_TRUE(gate.awaitCaller());
+        auto later = std::async(std::launch::async, send, second);
+        EXPECT_EQ(later.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+        gate.open();
+        EXPECT_EQ(begun.get(), 0);
+        EXPECT_EQ(later.get(), 0);
+        EXPECT_EQ(isInCodeMode(), second == HOST_CMD_QR_START);
+        EXPECT_EQ(g_stQrStatus.recog[QR_SRC_VISIBLE], second == HOST_CMD_QR_START);
+    }
 }
 
 TEST(CodeRecognition, ACodeThatIsGoneIsNotFoundAtTheNextStart)

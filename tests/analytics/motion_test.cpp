@@ -10,6 +10,7 @@
 #include "soc/isp.h"
 #include "tests/analytics/lent.h"
 #include "tests/analytics/scene.h"
+#include "tests/support/asked_waits.h"
 #include "tests/support/log.h"
 #include "tests/support/wait.h"
 
@@ -161,18 +162,19 @@ TEST(MotionDetection, WhatChangesWhileNobodyLooksIsNoMotion)
 
 TEST(MotionDetection, StopsAtOnceWhenTheCameraIsDead)
 {
-    using Clock = std::chrono::steady_clock;
+    constexpr u32 longestWait = 100; // of each look, for which a stop waits
     TestHost host(plainBoard);
     ASSERT_EQ(host.start(), 0);
     ASSERT_EQ(host.startCameras(), 0);
     ASSERT_EQ(TestHost::send(HOST_CMD_MD_START), 0);
     awaitPictures();
     board::setSignal(0, board::Signal::Lost);
-    const u32 awaited = Mtd_drvGetDrvCtrl()->dev[0].runCnt + 2;
-    EXPECT_TRUE(waitUntil([&] { return Mtd_drvGetDrvCtrl()->dev[0].runCnt >= awaited; }));
-    const auto start = Clock::now();
+    const auto &looks = Mtd_drvGetDrvCtrl()->dev[0].runCnt;
+    const u32 before = looks;
+    test::askedWaitMs = 0;
+    EXPECT_TRUE(waitUntil([&] { return looks >= before + 5; }));
     EXPECT_EQ(TestHost::send(HOST_CMD_MD_STOP), 0);
-    EXPECT_LT(Clock::now() - start, std::chrono::milliseconds(500));
+    EXPECT_LE(test::askedWaitMs, (looks - before + 1) * longestWait);
 }
 
 TEST(MotionDetection, AHostStopsItOrTheCameraFromInsideTheEvent)

@@ -1,6 +1,12 @@
 // Talk as a host has it: by its commands and rings alone.
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 
+#include <cstdarg>
+#include <cstring>
+#include <future>
+
+#include "audio/audio_status.h"
 #include "audio/play/output.h"
 #include "audio/signal/audio_volume.h"
 #include "board/audio/control.h"
@@ -8,7 +14,10 @@
 #include "dsp/audio.h"
 #include "dsp/encode.h"
 #include "platform/clock.h"
+#include "platform/log4j.h"
+#include "soc/log_service.h"
 #include "tests/audio/talk_ring.h"
+#include "tests/support/gate.h"
 #include "tests/support/log.h"
 #include "tests/support/sound.h"
 #include "tests/support/stream_reader.h"
@@ -43,7 +52,25 @@ std::vector<i16> played(u32 device)
 
 class HostTalk : public testing::TestWithParam<AUDIO_ENC_TYPE> {};
 
+test::Gate gate;
+std::atomic<const char *> heldText = ""; // of the log line whose writer waits there
+
 } // namespace
+
+/** In place of the board's, as on a device. */
+i32 log4j_msg_write_with_type(i32 kind, i32 type, const char *module, const char *format, ...)
+{
+    static const auto board = reinterpret_cast<decltype(&log4j_msg_write_with_type)>(
+        dlsym(RTLD_NEXT, "log4j_msg_write_with_type"));
+    char line[4096];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(line, sizeof(line), format, arguments);
+    va_end(arguments);
+    if (strstr(line, heldText))
+        gate.pass();
+    return board(kind, type, module, "%s", line);
+}
 
 TEST_P(HostTalk, GoesBothWaysWithoutGapOrEcho)
 {
@@ -79,6 +106,81 @@ TEST_P(HostTalk, GoesBothWaysWithoutGapOrEcho)
     EXPECT_LT(echo, 80);
 }
 INSTANTIATE_TEST_SUITE_P(, HostTalk, testing::Values(AUDIO_ENC_TYPE_G711U, AUDIO_ENC_TYPE_AAC));
+
+TEST(HostTalkStop, EndsWhatOnlyStarts)
+{
+    struct {
+        u32 command;
+        u32 chan;
+        const char *text; // told in the midst of the start
+    } cases[] = {
+        {HOST_CMD_SET_TALKBACK, 0, "SDK TalkBack bEnable"},
+        {HOST_CMD_SET_AUDIO_LOOPBACK, 1, "= AI chn"},
+        {HOST_CMD_SET_DOOR_TALKTO_RESIDENT, 0, "= AI chn"},
+        {HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, 0, "Capt Audio Start chan: 1"},
+    };
+    constexpr AUDIO_BRIDGE_PRM start = {1, 0, 1, 0, 1}, stop = {0, 0, 1, 0, 1}; // or a part of it
+    TestHost host(123);
+    host.para.audioAttr.chnCnt = 2;
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    Log4j_setRecordLevel(LOG_LEVEL_INFO);
+    for (auto [command, chan, text] : cases) {
+        SCOPED_TRACE(text);
+        auto send = [command, chan](AUDIO_BRIDGE_PRM prm) {
+            return TestHost::send(command, chan, prm);
+        };
+        heldText = text;
+        gate.close();
+        auto starting = std::async(std::launch::async, send, start);
+        EXPECT_TRUE(gate.awaitCaller());
+        auto stopping = std::async(std::launch::async, send, stop);
+        EXPECT_EQ(stopping.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+        gate.open();
+        EXPECT_EQ(starting.get(), 0);
+        EXPECT_EQ(stopping.get(), 0);
+        for (u32 i : {0, 1}) {
+            const AUDIO_DNLINE_CHN &down = g_stAudioDrvStatus.dnLine[i];
+            EXPECT_FALSE(g_stAudioDrvStatus.upLine[i].isListenedTo()) << i;
+            EXPECT_FALSE(down.sdkTbActive || down.loopbackActive || down.stAudTbDn.active) << i;
+        }
+    }
+}
+
+TEST(HostTalkStop, HoldsBackTheFrameThatIsOnItsWay)
+{
+    TestHost host(123);
+    ASSERT_EQ(host.start(), 0);
+    Log4j_setRecordLevel(LOG_LEVEL_INFO);
+    AUDIO_UPLINE_CHN &microphone = g_stAudioDrvStatus.upLine[0];
+    microphone.dumpStream.enable = 1; // tells of the first coded frame
+    heldText = "saving data to";
+    gate.close();
+    ASSERT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), 0);
+    ASSERT_TRUE(gate.awaitCaller());
+    EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, off), 0);
+    microphone.dupAudThrTime = ~0U;
+    gate.open();
+    EXPECT_TRUE(waitUntil([&] { return microphone.dupAudThrTime != ~0U; }));
+    EXPECT_EQ(host.para.talkBackPool.DspWIdx, 0U);
+}
+
+TEST(HostTalkStart, RefusesACodecThatNobodyCodes)
+{
+    TestHost host(123);
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    ENCODER_PARAM stream = {};
+    stream.streamType = ENCODER_STREAM_AUDIO;
+    for (u32 codec : {u32{0}, u32{99}, u32{AUDIO_ENC_TYPE_MP3}}) {
+        host.para.talkBackAudType = host.para.streamAudType = codec;
+        EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, on), -1) << codec;
+        EXPECT_EQ(host.send(HOST_CMD_SET_TALKBACK, 0, off), 0) << codec;
+        EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0, stream), -1) << codec;
+    }
+    EXPECT_FALSE(g_stAudioDrvStatus.upLine[0].isListenedTo());
+    EXPECT_EQ(test::logged("is not supported"), 6U);
+}
 
 TEST(HostTalkAlone, IsLiveAgainAfterAPauseOfItsSender)
 {

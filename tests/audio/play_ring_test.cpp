@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <numeric>
+#include <string_view>
 
 #include "audio/codec/g711.h"
 #include "speech/audio_tts.h"
@@ -12,6 +13,7 @@
 namespace {
 
 using Bytes = std::vector<u8>;
+using namespace std::string_view_literals;
 
 /** The request of a clip, with its bytes. */
 struct Clip : AUDIO_PLAY_PRM {
@@ -123,6 +125,19 @@ TEST(Ring, IsPlayedToTheLastSample)
         EXPECT_EQ(waitForEnd().playEnd, 1U);
         EXPECT_NEAR(heard(0).size(), 2000, 20);
     }
+
+    Bytes notes;
+    for (const std::string_view part :
+         {"RIFF\x17\x10\0\0WAVE"sv, "LIST\3\0\0\0abc\0"sv, "data\xA0\x0F\0\0"sv})
+        notes.insert(notes.end(), part.begin(), part.end());
+    auto *data = reinterpret_cast<const u8 *>(samples.data());
+    notes.insert(notes.end(), data, data + samples.size() * sizeof(i16));
+    notes.insert(notes.end(), 20, 0x55); // and behind them
+    board::clearPlayedSound(0);
+    clip = Clip(0, 16000, std::move(notes));
+    ASSERT_EQ(Audio_drvSetPlayParam(0, &clip), 0);
+    EXPECT_EQ(waitForEnd().playEnd, 1U);
+    EXPECT_EQ(heard(0), atFullVolume(samples));
 
     const Clip noSound(AUDIO_ENC_TYPE_MP3, 0, Bytes(5000));
     ASSERT_EQ(Audio_drvSetPlayParam(0, &noSound), 0);

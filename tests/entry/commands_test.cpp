@@ -139,6 +139,7 @@ TEST(Commands, AnswersOfTheGroupsThemselves)
         {127, 0x8004000E, -1, ""},
         {108, 0x80040000, -1, ""},
         {108, 0x80040014, -1, "CMD <80040014> is ERROR !!!\n"},
+        {118, HOST_CMD_DISP_SET_VDEC_DISP, -1, "This device shows no films!\n"},
         {108, HOST_CMD_DISP_SET_USB_DISP, -1, "USB Disp have not been enabled!!\n"},
     };
     for (const auto &c : cases) {

@@ -2,12 +2,14 @@
 #include "board/device/control.h"
 #include "entry/shell.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <thread>
@@ -77,7 +79,21 @@ std::string consoleOf(Work work)
     return testing::internal::GetCapturedStdout();
 }
 
+std::atomic<u32> clientWaits; // milliseconds that the server has granted its clients
+
 } // namespace
+
+/** Comes in front of the C library's. */
+extern "C" int setsockopt(int socket, int level, int option, const void *value,
+                          socklen_t length) noexcept
+{
+    static auto *set = reinterpret_cast<decltype(&setsockopt)>(dlsym(RTLD_NEXT, "setsockopt"));
+    if (option == SO_RCVTIMEO) {
+        const auto *wait = static_cast<const timeval *>(value);
+        clientWaits += wait->tv_sec * 1000 + wait->tv_usec / 1000;
+    }
+    return set(socket, level, option, value, length);
+}
 
 TEST(Shell, RunsCommandsOfTheClientProgram)
 {
@@ -143,14 +159,13 @@ TEST(Shell, RefusesClientsAndRequestsThatBreakTheRules)
 TEST(Shell, SilentClientsHardlyDelayTheNext)
 {
     ASSERT_EQ(System_ProcDspTsk(), 0);
-    auto start = std::chrono::steady_clock::now();
     Client mute[8]; // they connect, and that is all
     Client silent;
     silent.receive();
     silent.sendHeader(100, 2, 8, 9); // and no body
     Client next;
     EXPECT_NE(next.receive(), "");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(7));
+    EXPECT_LE(clientWaits, 10 * 300 + 1000U);
     EXPECT_EQ(silent.receive(), "");
 }
 

@@ -7,6 +7,7 @@
 #include "playback/vdec_drv.h"
 #include "playback/vdec_tsk.h"
 #include "system/shared_ring.h"
+#include "tests/playback/decode_rests.h"
 #include "tests/support/clip.h"
 #include "tests/support/log.h"
 #include "tests/support/test_host.h"
@@ -48,7 +49,7 @@ TEST(HostFilm, IsSeenPictureByPicture)
     for (const std::vector<u8> *film : {&clips[0].film, &clips[0].fragmentedFilm, &clips[1].film}) {
         ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
         const auto start = std::chrono::steady_clock::now();
-        auto last = start;
+        u32 rests = 0;
         std::thread writer([&] { write(ring, *film); });
         for (u32 i = 0; i < test::clipPictures; i++) {
             // Displays leave pictures out for a while; those behind them need them all the same.
@@ -61,13 +62,15 @@ TEST(HostFilm, IsSeenPictureByPicture)
             EXPECT_TRUE(isThere) << i;
             if (!isThere)
                 break;
-            const auto now = std::chrono::steady_clock::now();
-            EXPECT_LT(now - std::exchange(last, now), std::chrono::milliseconds(600))
-                << "as long as the sound before it";
+            if (i == 0)
+                rests = test::decodeRests();
             const auto picture = board::openPicture(*frame.pVideoFrame);
             EXPECT_NEAR(picture->planes[0].line(48)[80], test::clipLuma(i), 2);
             display->PutBlit(display, &frame);
         }
+        EXPECT_LT(test::decodeRests() - rests,
+                  1000 * (test::clipPictures + 5) / test::clipPictureRate)
+            << "sound takes no time of its own";
         writer.join();
         const auto lasted = std::chrono::steady_clock::now() - start;
         EXPECT_GE(lasted, std::chrono::milliseconds(1000 * (test::clipPictures - 2) /

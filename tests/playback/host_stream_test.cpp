@@ -5,6 +5,7 @@
 #include "dsp/decode.h"
 #include "playback/ring_readers.h"
 #include "system/shared_ring.h"
+#include "tests/playback/decode_rests.h"
 #include "tests/support/clip.h"
 #include "tests/support/packer.h"
 #include "tests/support/picture_files.h"
@@ -136,11 +137,10 @@ TEST_F(HostStream, PicturesDoNotWaitForSound)
         }
         ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, live), 0);
         const u32 before = channel.vidFrmCnt;
-        const auto start = std::chrono::steady_clock::now();
+        const u32 rests = test::decodeRests();
         play(join({stream, endOfStream()}));
         ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt + 1 >= before + pictures; }));
-        EXPECT_LT(std::chrono::steady_clock::now() - start,
-                  std::chrono::milliseconds(2 * pictures * lengthMs));
+        EXPECT_LT(test::decodeRests() - rests, 2 * pictures * lengthMs);
         ASSERT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
     }
 }

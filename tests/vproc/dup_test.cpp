@@ -468,6 +468,10 @@ TEST(Dup, ConsumersComeAndGoWhileOthersWatch)
     SAL_FRAME_BUF frame = {};
     ASSERT_EQ(watcher.take(frame), 0);
     EXPECT_EQ(watcher.giveBack(frame), 0);
+    u32 path = 0;
+    ASSERT_EQ(Dup_drvGetVprocPath(watcher.handle, &path), 0);
+    const auto hasNextPicture = [path] { return board::makePictureAhead(path); };
+    ASSERT_TRUE(waitUntil(hasNextPicture)); // it counts below
     u32 heap = SAL_memTotalLen();
     board::MemoryUse memory = board::memoryUse();
 
@@ -503,6 +507,7 @@ TEST(Dup, ConsumersComeAndGoWhileOthersWatch)
     ASSERT_EQ(watcher.take(frame), 0);
     EXPECT_TRUE(showsItsTime(frame));
     EXPECT_EQ(watcher.giveBack(frame), 0);
+    EXPECT_TRUE(waitUntil(hasNextPicture));
     memory.unitBlocks++; // the other camera's newest picture
     EXPECT_EQ(board::memoryUse(), memory);
     EXPECT_EQ(SAL_memTotalLen(), heap);

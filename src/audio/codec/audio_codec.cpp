@@ -38,10 +38,10 @@ constexpr AUDIO_CODEC_OPS decoders[] = {
     {},
 };
 
-const AUDIO_CODEC_OPS *findCodec(const AUDIO_CODEC_HNDL &ctx)
+const AUDIO_CODEC_OPS *findCodec(const AUDIO_CODEC_OPS *codec, u32 enType)
 {
-    for (const AUDIO_CODEC_OPS *codec = ctx.ops; codec->proc; codec++)
-        if (codec->enType == ctx.enType)
+    for (; codec->proc; codec++)
+        if (codec->enType == enType)
             return codec;
     return nullptr;
 }
@@ -60,6 +60,11 @@ void keepPcmLeft(AUDIO_CODEC_HNDL &ctx)
 
 } // namespace
 
+bool dsp::isTalkCodec(u32 enType)
+{
+    return findCodec(encoders, enType);
+}
+
 void Audio_DrvEncReister(AUDIO_CODEC_HNDL *ctx)
 {
     ctx->ops = encoders;
@@ -73,7 +78,7 @@ void Audio_DrvDecReister(AUDIO_CODEC_HNDL *ctx, u32 owner)
 
 i32 Audio_drvProcess(u32 chan, AUDIO_CODEC_HNDL *ctx)
 {
-    const AUDIO_CODEC_OPS *codec = findCodec(*ctx);
+    const AUDIO_CODEC_OPS *codec = findCodec(ctx->ops, ctx->enType);
     if (!codec) {
         LOG_ERROR("encType %d is not supported!", ctx->enType);
         return -1;

@@ -86,3 +86,10 @@ i32 Audio_drvProcess(u32 chan, AUDIO_CODEC_HNDL *ctx);
 /** Ends the instance, with what it has collected; the next call makes a new one. */
 i32 Audio_HalMP3DecDeInit(AUDIO_CODEC_HNDL *ctx);
 }
+
+namespace dsp {
+
+/** Whether there is a coder, too: MP3 is only played. */
+bool isTalkCodec(u32 enType);
+
+} // namespace dsp

@@ -11,6 +11,7 @@
 #include "audio/play/play_end.h"
 #include "audio/play/speech_play.h"
 #include "audio/stereo.h"
+#include "pack/byte_reader.h"
 #include "platform/align.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -43,39 +44,72 @@ struct Clip {
 };
 Clip clips[AUDIO_CHN_MAX];
 
-struct ClipCoding {
-    u32 enType;
-    u32 headerLen;
-    u32 stepLen; // 0: samples, which are taken frame by frame
-};
-constexpr ClipCoding codings[] = {
-    {0, 44, 0}, // samples of a wave file
-    {AUDIO_CLIP_RAW, 0, 0},
-    {AUDIO_ENC_TYPE_G711U, 0, unitLen},
-    {AUDIO_ENC_TYPE_G711A, 0, unitLen},
-    {AUDIO_ENC_TYPE_G722, 0, unitLen},
-    {AUDIO_ENC_TYPE_G726, 0, unitLen},
-    {AUDIO_ENC_TYPE_AAC, 0, unitLen},
-    {AUDIO_ENC_TYPE_MP3, 0, 6 * unitLen}, // a frame can have more than one unit
-};
+using Bytes = std::span<const u8>;
+
+Bytes wholeFile(Bytes file)
+{
+    return file;
+}
+
+/** The samples of a wave file. Notes can stand before and behind them, as in those of ffmpeg. */
+Bytes waveSamples(Bytes file)
+{
+    constexpr u32 wave = 0x52494646;    // "RIFF"
+    constexpr u32 samples = 0x64617461; // "data"
+    constexpr size_t usualHeader = 44;
+    dsp::ByteReader in(file);
+    const bool isWave = in.word() == wave;
+    in.skip(8);
+    while (isWave && in.isWhole()) {
+        const u32 kind = in.word();
+        const u32 length = in.wordLittleEndian();
+        const Bytes rest = in.rest();
+        if (kind == samples) // whoever writes to a pipe doesn't know how many there will be
+            return rest.first(length ? std::min<size_t>(length, rest.size()) : rest.size());
+        in.skip(dsp::alignUp(length, 2));
+    }
+    return file.subspan(std::min(usualHeader, file.size()));
+}
 
 /**
- * The length of the description (ID3) before the sound of an MP3 file. It can hold pictures, which
- * the decoder would skip, but so slowly that the ring comes seconds late.
+ * An MP3 file without its description (ID3). That can hold pictures, which the decoder would skip,
+ * but so slowly that the ring comes seconds late.
  */
-u32 descriptionLength(std::span<const u8> file)
+Bytes mp3Frames(Bytes file)
 {
     constexpr u32 headerLen = 10; // ends with the length of the rest, 7 bits in each of 4 bytes
     if (file.size() < headerLen || memcmp(file.data(), "ID3", 3) != 0)
-        return 0;
-    u32 length = 0;
+        return file;
+    size_t length = 0;
     for (u8 byte : file.subspan(6, 4))
         length = length << 7 | (byte & 0x7F);
-    return headerLen + length;
+    return file.subspan(std::min(headerLen + length, file.size()));
 }
 
-/** Checks a clip whole, before it interrupts anything: how it is coded, if it can be played. */
-std::optional<ClipCoding> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
+struct ClipCoding {
+    u32 enType;
+    Bytes (*soundIn)(Bytes file);
+    u32 stepLen; // 0: samples, which are taken frame by frame
+};
+constexpr ClipCoding codings[] = {
+    {0, waveSamples, 0},
+    {AUDIO_CLIP_RAW, wholeFile, 0},
+    {AUDIO_ENC_TYPE_G711U, wholeFile, unitLen},
+    {AUDIO_ENC_TYPE_G711A, wholeFile, unitLen},
+    {AUDIO_ENC_TYPE_G722, wholeFile, unitLen},
+    {AUDIO_ENC_TYPE_G726, wholeFile, unitLen},
+    {AUDIO_ENC_TYPE_AAC, wholeFile, unitLen},
+    {AUDIO_ENC_TYPE_MP3, mp3Frames, 6 * unitLen}, // a frame can have more than one unit
+};
+
+/** What is heard of a clip, and how it is coded. */
+struct ClipSound {
+    Bytes bytes;
+    const ClipCoding &coding;
+};
+
+/** Checks a clip whole, before it interrupts anything. */
+std::optional<ClipSound> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
 {
     if (!dsp::hasAudioChannel(chan)) {
         LOG_ERROR("over AUD_CHN_IDX_MAX!");
@@ -94,20 +128,18 @@ std::optional<ClipCoding> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
         LOG_ERROR("PlayType is 0x%x (AUDIO_PLAY_NON)!!!", prm->audioPlayType);
         return {};
     }
-    auto row = std::ranges::find(codings, prm->enType, &ClipCoding::enType);
-    if (row == std::end(codings)) {
+    auto coding = std::ranges::find(codings, prm->enType, &ClipCoding::enType);
+    if (coding == std::end(codings)) {
         LOG_ERROR("encType %d is not supported!", prm->enType);
         return {};
     }
-    ClipCoding coding = *row;
-    if (coding.enType == AUDIO_ENC_TYPE_MP3 && prm->audioBuf)
-        coding.headerLen =
-            descriptionLength({static_cast<const u8 *>(prm->audioBuf), prm->audioDataLen});
-    if (!prm->audioBuf || prm->audioDataLen <= coding.headerLen) {
+    const auto *file = static_cast<const u8 *>(prm->audioBuf);
+    const Bytes sound = file ? coding->soundIn({file, prm->audioDataLen}) : Bytes();
+    if (sound.empty()) {
         LOG_ERROR("audioBuf: %p, audioDataLen: %d", prm->audioBuf, prm->audioDataLen);
         return {};
     }
-    return coding;
+    return ClipSound{sound, *coding};
 }
 
 u32 clipRate(const AUDIO_PLAY_PRM &prm)
@@ -119,14 +151,14 @@ u32 clipRate(const AUDIO_PLAY_PRM &prm)
     return 8000;
 }
 
-void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const ClipCoding &coding,
+void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const ClipSound &sound,
              u32 sampleRate)
 {
+    const auto &[bytes, coding] = sound;
     ring.enType = coding.enType;
-    ring.dataLen =
-        std::min(prm.audioDataLen - coding.headerLen, dsp::alignDown(ringBufLen, unitLen));
+    ring.dataLen = std::min<u32>(bytes.size(), dsp::alignDown(ringBufLen, unitLen));
     ring.frmNum = dsp::alignUp(ring.dataLen, unitLen) / unitLen;
-    memcpy(clip.ringBuf, static_cast<const u8 *>(prm.audioBuf) + coding.headerLen, ring.dataLen);
+    memcpy(clip.ringBuf, bytes.data(), ring.dataLen);
     clip.sampleRate = sampleRate;
     clip.isCoded = coding.stepLen != 0;
     clip.stepLen = clip.isCoded ? coding.stepLen : dsp::audioFrameBytes(sampleRate);
@@ -303,8 +335,8 @@ bool dsp::createRing(u32 chan)
 
 i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
 {
-    const std::optional<ClipCoding> coding = checkClip(chan, prm);
-    if (!coding)
+    const std::optional<ClipSound> sound = checkClip(chan, prm);
+    if (!sound)
         return -1;
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     Clip &clip = clips[chan];
@@ -327,7 +359,7 @@ i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
         return -1;
     }
     const dsp::CutOffSound cutOff = dsp::takeSpeaker(chan, rank, prm->fileID, false);
-    setClip(ring, clip, *prm, *coding, sampleRate);
+    setClip(ring, clip, *prm, *sound, sampleRate);
     const u32 dataLen = ring.dataLen, frmNum = ring.frmNum;
     const u64 startTime = clip.startTime;
     guard.unlock();

@@ -115,7 +115,9 @@ void sendToHost(Distribution &dist)
         coded.data += part;
         coded.length -= part;
         if (unit.fill == sizeof(unit.data)) {
-            SystemPrm_writeTalkBackPool(dist.chan, unit.data, sizeof(unit.data));
+            std::lock_guard guard(up.packLock);
+            if (up.stSdkTb.enable) // the host may have ended its talk meanwhile
+                SystemPrm_writeTalkBackPool(dist.chan, unit.data, sizeof(unit.data));
             unit.fill = 0;
         }
     }

@@ -68,6 +68,10 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
     LOG_INFO("-------- Dev:%d, Chn:%d , bNeedAud: %d, streamType: %x --------", dev, stream,
              isNeeded, prm->streamType);
     const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
+    if (isNeeded && !dsp::isTalkCodec(para.streamAudType)) {
+        LOG_ERROR("streamAudType %d is not supported!", para.streamAudType);
+        return -1;
+    }
     const u32 packers = findPackers(para, dev, stream);
     AUDIO_STREAM_PACK &carrier = up.streamTbl[dev][stream];
     carrier.ps = (packers & STREAM_PACK_PS) != 0;
@@ -83,6 +87,7 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
     if (isNeeded)
         return Audio_drvEncPackStart(0);
     Audio_drvUpdateTbPackFlag(0);
+    std::lock_guard lastFrame(up.packLock);
     return 0;
 }
 

@@ -1,9 +1,11 @@
 #include "audio/talk/talk_paths.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "audio/audio_status.h"
 #include "audio/audio_volumes.h"
+#include "audio/codec/audio_codec.h"
 #include "audio/stream_sound.h"
 #include "audio/talk/stream_carriers.h"
 #include "platform/log.h"
@@ -17,6 +19,9 @@ namespace {
 AUDIO_DRV_STATUS &status = g_stAudioDrvStatus;
 
 constexpr u32 lineInput = 1;
+
+/** Of each command here, from its first step to its last: a stop also ends what only starts. */
+std::mutex commandLock;
 
 /** The line input is only loud while somebody talks through it. */
 i32 setLineInVolume(bool isUsed)
@@ -71,6 +76,7 @@ i32 Audio_drvSetAudioTalkBack(u32 chan, const AUDIO_ENABLE_PRM *prm)
     }
     if (!dsp::hasAudioChannel(chan))
         return -1;
+    std::lock_guard guard(commandLock);
     AUDIO_TALKBACK &up = status.upLine[chan].stSdkTb;
     AUDIO_DNLINE_CHN &down = status.dnLine[chan];
     const bool isOn = prm->enable == 1;
@@ -81,6 +87,10 @@ i32 Audio_drvSetAudioTalkBack(u32 chan, const AUDIO_ENABLE_PRM *prm)
     }
     DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
     const u32 enType = para.talkBackAudType;
+    if (isOn && !dsp::isTalkCodec(enType)) {
+        LOG_ERROR("talkBackAudType %d is not supported!", enType);
+        return -1;
+    }
     LOG_INFO("<chan: %d> SDK TalkBack bEnable: %d Audio Type %d !!!", chan, prm->enable, enType);
     if (isOn && !down.sdkTbActive) // what the host has written until now belongs to the last talk
         para.talkBackPool.DspRIdx = dsp::observe(para.talkBackPool.HostWIdx);
@@ -88,6 +98,7 @@ i32 Audio_drvSetAudioTalkBack(u32 chan, const AUDIO_ENABLE_PRM *prm)
     down.sdkTbIsNew = 1;
     down.sdkTbActive = isOn;
     up.enable = isOn && dsp::canSendSound(chan, enType);
+    std::lock_guard lastFrame(status.upLine[chan].packLock);
     return 0;
 }
 
@@ -95,6 +106,7 @@ i32 Audio_drvAudioLoopBack(u32 aiChn, u32 aoChn, u32 enable)
 {
     if (!dsp::hasAudioChannel(aiChn) || !dsp::hasAudioChannel(aoChn))
         return -1;
+    std::lock_guard guard(commandLock);
     const bool isOn = enable == 1;
     if (!isOn)
         endLoop(aiChn, aoChn);
@@ -112,6 +124,7 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
 {
     if (!dsp::hasAudioChannel(chan))
         return -1;
+    std::lock_guard guard(commandLock);
     const bool isOn = enable == 1;
     const DSP_INIT_PARA &para = *SystemPrm_getDspInitPara();
     const bool hasStream = para.encChnCnt > 0 && para.netPool[0][0].TotalLen > 0;
@@ -132,6 +145,7 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
         Audio_drvEncPackStart(0);
         dsp::endStreamSound(0);
         dsp::endStreamSound(chan);
+        std::lock_guard lastFrame(up.packLock);
     }
     setLineInVolume(isOn);
     LOG_INFO("Upchan: %d, UpbEnable: %d, DnChan: %d, DnbEnable: %d", chan, up.stAudTb.enable.load(),
@@ -146,6 +160,7 @@ i32 Audio_drvSetDigiDoorToAlogInDoor(u32 micIn, u32 anaOut, u32 anaIn, u32 spkOu
     for (u32 chan : {micIn, anaOut, anaIn, spkOut})
         if (!dsp::hasAudioChannel(chan))
             return -1;
+    std::lock_guard guard(commandLock);
     if (enable == 1) {
         const u32 flags[] = {status.upLine[micIn].loopEnable, status.upLine[anaIn].loopEnable,
                              status.dnLine[spkOut].loopbackActive,
