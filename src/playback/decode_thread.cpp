@@ -77,8 +77,10 @@ bool pace(DecodeReader &reader, DEC_PACE &pace, const DEM_BUF &frame, u32 margin
 {
     const bool isMp4 = demuxTypeOf(reader.obj) == DEM_MP4;
     const u32 timeMs = isBeforeFilm(reader, frame) ? 0 : frame.timeMs;
+    DEC_PACE &other = &pace == &reader.videoPace ? reader.audioPace : reader.videoPace;
     const u32 wait = Vdec_tskAVFpsCtrl(&pace, timeMs, reader.isFile() ? 0 : margin,
-                                       isMp4 ? dsp::longestSlideMs : dsp::longestFilmIntervalMs);
+                                       isMp4 ? dsp::longestSlideMs : dsp::longestFilmIntervalMs,
+                                       isSorted(reader) ? &other : nullptr);
     return waitWithFrame(reader, wait - std::min(wait, lead));
 }
 
@@ -258,8 +260,9 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
         obj.waitIFrame = 1;
         LOG_ERROR("Vdec_drvProc frame error");
     }
-    // It takes a while until the decoder has begun, which sound could never make up for.
-    if (isFirst && isSorted(reader)) {
+    // It takes a while until the decoder has begun, and has what lies before the film: sound could
+    // never make up for it.
+    if ((isFirst && isSorted(reader)) || isBeforeFilm(reader, frame)) {
         reader.videoPace = {};
         pace(reader, reader.videoPace, frame, 0);
         reader.audioPace = reader.videoPace;
@@ -304,8 +307,13 @@ void showReadIdx(const DecodeReader &reader)
 bool playFirst(DecodeReader &reader)
 {
     const dsp::WaitingFrame first = reader.waiting.takeFirst();
+    const bool isNextFilm = first.film > reader.film;
+    // The speaker still plays the one before: all sound of the next one would be late by that.
+    if (isNextFilm && !waitWithFrame(reader, std::max(dsp::timeLeft(reader.videoPace),
+                                                      dsp::timeLeft(reader.audioPace))))
+        return false;
     showReadIdx(reader);
-    if (first.film > reader.film) { // it begins with a key frame
+    if (isNextFilm) { // it begins with a key frame
         reader.film = first.film;
         reader.obj.waitIFrame = 1;
     }

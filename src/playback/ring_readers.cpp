@@ -85,17 +85,28 @@ bool dsp::holdsUpPictures(u32 chan)
            lead > static_cast<i32>(decode.bufLen / 2);
 }
 
-u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin, i32 longestMs)
+u32 dsp::timeLeft(const DEC_PACE &pace)
+{
+    const u64 now = monotonicMs();
+    const u64 end = pace.dueMs + pace.lengthMs;
+    return pace.isRunning && end > now ? static_cast<u32>(end - now) : 0;
+}
+
+u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin, i32 longestMs, DEC_PACE *other)
 {
     const u64 now = monotonicMs();
     const i32 interval =
         static_cast<i32>(timeMs - pace->timeMs); // negative where frames are sorted
     const i32 longest = margin == 0 ? longestMs : dsp::longestIntervalMs;
     u64 due = pace->dueMs + interval - std::min<i32>(margin, std::max(interval, 0));
-    const bool isContinued = pace->isRunning && interval >= -dsp::longestIntervalMs &&
-                             interval <= longest && now <= due + longestDelayMs;
-    if (!isContinued)
+    const bool isContinued =
+        pace->isRunning && interval >= -dsp::longestIntervalMs && interval <= longest;
+    const bool isLate = now > due + (other ? dsp::soundLeadMs : longestDelayMs);
+    if (isContinued && isLate && other)
+        other->dueMs += now - due;
+    if (!isContinued || isLate)
         due = now;
-    *pace = {true, timeMs, due};
+    const u32 length = isContinued && interval > 0 ? static_cast<u32>(interval) : pace->lengthMs;
+    *pace = {true, timeMs, due, length};
     return due > now ? static_cast<u32>(due - now) : 0;
 }

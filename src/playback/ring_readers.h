@@ -6,8 +6,9 @@
 /** When the next frame of a stream is due, by the stream's own time. */
 struct DEC_PACE {
     bool isRunning;
-    u32 timeMs; // of the last frame
-    u64 dueMs;  // when that one was due, by the monotonic clock
+    u32 timeMs;   // of the last frame
+    u64 dueMs;    // when that one was due, by the monotonic clock
+    u32 lengthMs; // how long it lasts, as the one before it did
 };
 
 namespace dsp {
@@ -17,6 +18,8 @@ namespace dsp {
 constexpr i32 longestIntervalMs = 1000;
 constexpr i32 longestFilmIntervalMs = 10'000; // the next recording can have begun minutes later
 constexpr i32 longestSlideMs = 600'000;       // of MP4, where it begins at 0
+
+constexpr i32 soundLeadMs = 100; // of films, so that the speaker never runs dry
 
 } // namespace dsp
 
@@ -32,13 +35,17 @@ u32 Vdec_tskGetReadIdx(u32 chan, u32 newIdx, u32 who);
 
 /**
  * How long to wait with a frame. Of a live stream `margin` milliseconds of each interval are left
- * out; a film has none, and can have pictures that stand for up to `longestMs`.
+ * out; a film has none, and can have pictures that stand for up to `longestMs`. `other` is the pace
+ * of its other medium: what is late holds up both, since sound never makes up for it.
  */
 u32 Vdec_tskAVFpsCtrl(DEC_PACE *pace, u32 timeMs, u32 margin,
-                      i32 longestMs = dsp::longestFilmIntervalMs);
+                      i32 longestMs = dsp::longestFilmIntervalMs, DEC_PACE *other = nullptr);
 }
 
 namespace dsp {
+
+/** How long the last frame of a film still lasts. */
+u32 timeLeft(const DEC_PACE &pace);
 
 constexpr u32 readPauseMs = 10;       // without data
 constexpr u32 emptyReadsLogged = 100; // in a row, before a line tells of them

@@ -11,8 +11,8 @@
 namespace dsp {
 namespace {
 
-constexpr u32 mostBytes = 2 << 20;
-constexpr i32 longestMs = 2000; // that a film without sound is read ahead
+constexpr u32 mostBytes = 2 << 20; // with the records: frames can be tiny
+constexpr i32 longestMs = 2000;    // that a film without sound is read ahead
 
 /** How much later the second one is; clocks can wrap. */
 i32 timeBetween(const WaitingFrame &first, const WaitingFrame &second)
@@ -23,6 +23,12 @@ i32 timeBetween(const WaitingFrame &first, const WaitingFrame &second)
 bool isPicture(const DEM_BUF &frame)
 {
     return frame.bufType == DEM_BUF_VIDEO;
+}
+
+/** What a frame takes while it waits. */
+u32 sizeOf(u32 length)
+{
+    return length + sizeof(WaitingFrame);
 }
 
 /**
@@ -45,7 +51,7 @@ bool overtakes(const WaitingFrame &late, const WaitingFrame &waiting)
 
 bool WaitingFrames::hasRoom(u32 length) const
 {
-    return isEmpty() || size_ + length <= mostBytes;
+    return isEmpty() || size_ + sizeOf(length) <= mostBytes;
 }
 
 void WaitingFrames::add(const DEM_BUF &frame, u32 readIdx)
@@ -64,7 +70,8 @@ void WaitingFrames::add(const DEM_BUF &frame, u32 readIdx)
                                &DEM_BUF::ppsAddr, &DEM_BUF::bodyAddr})
         if (frame.*part)
             copy.frame.*part = copy.data.data() + (frame.*part - frame.addr);
-    size_ += frame.dataLen;
+    size_ += sizeOf(frame.dataLen);
+    own.count++;
 
     auto place = frames_.end();
     while (place != frames_.begin() && overtakes(copy, *std::prev(place)))
@@ -74,26 +81,25 @@ void WaitingFrames::add(const DEM_BUF &frame, u32 readIdx)
 
 bool WaitingFrames::isFirstDue() const
 {
-    if (isEmpty())
-        return false;
-    const WaitingFrame &first = frames_.front();
-    const auto isAlike = [&first](const WaitingFrame &other) {
-        return isPicture(other.frame) == isPicture(first.frame);
-    };
-    return std::abs(timeBetween(first, frames_.back())) >= longestMs ||
-           !std::ranges::all_of(frames_, isAlike);
+    if (pictures_.count == 0)
+        return false; // of slides, minutes of sound can lie in front
+    return sounds_.count != 0 ||
+           std::abs(timeBetween(frames_.front(), frames_.back())) >= longestMs;
 }
 
 WaitingFrame WaitingFrames::takeFirst()
 {
     WaitingFrame first = std::move(frames_.front());
     frames_.pop_front();
-    size_ -= first.frame.dataLen;
+    size_ -= sizeOf(first.frame.dataLen);
+    (isPicture(first.frame) ? pictures_ : sounds_).count--;
     return first;
 }
 
 u32 WaitingFrames::readIdx() const
 {
+    if (pictures_.count == 0 || sounds_.count == 0)
+        return frames_.front().readIdx;
     return std::ranges::min_element(frames_, {}, &WaitingFrame::number)->readIdx;
 }
 

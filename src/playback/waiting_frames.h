@@ -9,8 +9,6 @@
 
 namespace dsp {
 
-constexpr i32 soundLeadMs = 100; // so that the speaker never runs dry
-
 struct WaitingFrame {
     DEM_BUF frame;
     std::vector<u8> data; // to which the frame points
@@ -39,12 +37,13 @@ private:
     struct Medium {
         u32 timeMs; // of its last frame
         u32 film;   // 0: there has been none
+        u32 count;  // that wait
     };
 
     std::deque<WaitingFrame> frames_;
     Medium pictures_ = {};
     Medium sounds_ = {};
-    u32 size_ = 0; // in bytes
+    u32 size_ = 0; // in bytes, with the records
     u64 count_ = 0;
 };
 

@@ -105,6 +105,19 @@ TEST(HostFilm, IsHeardWithItsPictures)
     }
 }
 
+/** A silent film with `length` * 0.7 s from picture to picture, which begins at `begin` * 0.7 s. */
+std::vector<u8> makeSlides(u8 length, u8 begin)
+{
+    std::vector<u8> film = test::makeClip(VIDEO_ENC_TYPE_H264).film;
+    const auto find = [&film](const char *box) {
+        return std::search(film.begin(), film.end(), box, box + 4);
+    };
+    std::ranges::copy("meta", find("soun"));
+    *(find("stts") + 17) = length;
+    *(find("elst") + 17) = begin;
+    return film;
+}
+
 TEST(HostFilm, SlidesStandForTheirTime)
 {
     TestHost host(108);
@@ -112,22 +125,33 @@ TEST(HostFilm, SlidesStandForTheirTime)
     SHARE_RING_INFO &ring = host.para.decShareBuf[0];
     ring.bufLen = 1 << 20;
     ASSERT_EQ(host.start(), 0);
-    std::vector<u8> film = test::makeClip(VIDEO_ENC_TYPE_H264).film;
-    const auto find = [&film](const char *box) {
-        return std::search(film.begin(), film.end(), box, box + 4);
-    };
-    std::ranges::copy("meta", find("soun")); // silent
-    *(find("stts") + 17) = 18;               // 13 s from picture to picture
-    *(find("elst") + 17) = 36;               // the film begins at the third
     const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
     ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
-    write(ring, film);
+    write(ring, makeSlides(18, 36)); // it begins at the third
     ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt >= 4; }));
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     EXPECT_EQ(channel.vidFrmCnt, 4U) << "which still waits";
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(8));
+}
+
+TEST(HostFilm, LastsToItsEndBeforeTheNextOne)
+{
+    TestHost host(108);
+    host.para.decChnCnt = 1;
+    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
+    ring.bufLen = 1 << 20;
+    ASSERT_EQ(host.start(), 0);
+    const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
+    const std::vector<u8> film = makeSlides(1, 30); // its last picture begins after a second
+    ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+    const auto start = std::chrono::steady_clock::now();
+    write(ring, film);
+    write(ring, film);
+    ASSERT_TRUE(waitUntil([&] { return channel.vidFrmCnt > test::clipPictures; }));
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(1700));
+    EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
 }
 
 TEST(HostFilm, SaysOnceWhyItIsNotShown)

@@ -374,4 +374,26 @@ TEST(DecodePace, FollowsTheStreamsOwnTime)
     EXPECT_EQ(pace.dueMs, shown + 100);
 }
 
+TEST(DecodePace, IsOneForTheSoundAndPicturesOfAFilm)
+{
+    DEC_PACE pictures = {};
+    const auto play = [](DEC_PACE &pace, DEC_PACE &other, u32 timeMs) {
+        Vdec_tskAVFpsCtrl(&pace, timeMs, 0, dsp::longestSlideMs, &other);
+    };
+    DEC_PACE sound = {};
+    play(pictures, sound, 0);
+    sound = pictures;
+    EXPECT_EQ(dsp::timeLeft(pictures), 0U);
+    play(pictures, sound, 5000);
+    EXPECT_GT(dsp::timeLeft(pictures), 8000U) << "it stands as long as the one before";
+
+    const u64 start = sound.dueMs;
+    pictures.dueMs -= 5300; // the host has written nothing for a while
+    sound.dueMs -= 5300;
+    play(pictures, sound, 5040);
+    EXPECT_GE(pictures.dueMs, start) << "nothing is made up for";
+    play(sound, pictures, 5040);
+    EXPECT_EQ(sound.dueMs, pictures.dueMs);
+}
+
 } // namespace

@@ -57,6 +57,8 @@ TEST(WaitingFrames, AreSortedByTime)
          "S-64 P0 S0 P400 S650 P800 S1300"},
         {"sound a little ahead, but not of the first picture", "P0 P40 P80 P120 P160 S0 S64 S128",
          "P0 S0 S64 S128 P40 P80 P120 P160"},
+        {"slides behind all of their sound", "S0 S1000 S2000 S3000 S4000 P0 P3500",
+         "P0 S0 S1000 S2000 S3000 P3500 S4000"},
         {"pictures in the order of decoding", "P0 P1600 P800 P1200 S0 S650 S1300 S1950",
          "P0 S0 S650 P1600 P800 P1200 S1300 S1950"},
         {"another film behind it", "P5000 P5400 P5800 S5000 P0 P400 P800 S-64 S0 S650",
@@ -89,6 +91,12 @@ TEST(WaitingFrames, AreNotTooMany)
     EXPECT_FALSE(waiting.hasRoom(size));
     waiting.takeFirst();
     EXPECT_TRUE(waiting.hasRoom(size));
+
+    waiting = {};
+    u32 tiny = 0;
+    for (; waiting.hasRoom(1); tiny++)
+        waiting.add(makeFrame("S0"), 0);
+    EXPECT_LE(tiny, (2 << 20) / sizeof(dsp::WaitingFrame));
 }
 
 TEST(WaitingFrames, TellWhereTheOldestWasRead)
