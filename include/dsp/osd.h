@@ -61,8 +61,9 @@ struct OSD_LINE_PARAM {
 static_assert(sizeof(OSD_LINE_PARAM) == 496);
 
 /**
- * The lines of a channel. Each character is white where the picture is dark, else black. A snapshot
- * leaves out what would lie over a line before it.
+ * The lines of a channel. In a running stream the lines before stay until these are drawn, about a
+ * third of a second later. Each character is white where the picture is dark, else black. A
+ * snapshot leaves out what would lie over a line before it.
  */
 struct OSD_CHN_PARAM {
     u32 reserved0;

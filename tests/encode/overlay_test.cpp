@@ -351,6 +351,43 @@ TEST(StreamText, IsStampedAnewOnlyWhereItHasChanged)
     }
 }
 
+TEST(StreamText, StaysUntilTheNextIsDrawn)
+{
+    EncoderHost host(108, 10);
+    bringFont(host.para.fontAscLib);
+    ENCODER_PARAM param = {};
+    param.resolution = ENCODER_RES_640X480;
+    param.bps = 4'000'000;
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    constexpr Place digitPlace = {440, 320};
+    OSD_CHN_PARAM text = {};
+    text.lines[0] = lineOf(wordPlace, 2, {word, word + wordLength});
+    text.lines[5] = lineOf(digitPlace, 2, {'1'});
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, text), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+    ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+    ASSERT_TRUE(waitForRefresh());
+
+    board::clearCalls();
+    for (u32 digit : {'2', '3'}) {
+        text.lines[5].chars[0] = digit;
+        ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, text), 0);
+        ASSERT_TRUE(waitForRefresh());
+    }
+    EXPECT_EQ(board::callCount("hd_videoenc_stop") + board::callCount("hd_videoenc_close"), 0U);
+    EXPECT_GE(board::callCount("hd_videoenc_set 18"), 2U);
+
+    text.lines[0] = {};
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, text), 0);
+    ASSERT_TRUE(waitForRefresh());
+    ASSERT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 4));
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    auto picture = host.pictures(0, MAIN_STREAM_CHN).back();
+    EXPECT_EQ(readText(picture, digitPlace, 2, 1), "3");
+    EXPECT_NE(readText(picture, wordPlace, 2, wordLength), word) << "the host has taken it away";
+}
+
 TEST(StreamText, ShowsTheTimeInAHostsPictureWithoutCamera)
 {
     EncoderHost host(108, 10);

@@ -71,18 +71,6 @@ i32 OSD_drvCreat()
 
 // --- Parameters --------------------------------------------------------------------------------
 
-void clearRegions(u32 osdChan)
-{
-    for (u32 line = 0; line < OSD_LINE_MAX; line++) {
-        OSD_halRgnStop(osdChan, line);
-        if (OSD_halCheckRgnState(osdChan, line, OSD_RGN_TEXT) == 0 &&
-            OSD_halRgnDestroy(osdChan, line) != 0) {
-            LOG_ERROR("OSD_halRgnDestroy chan %d, line: %d!!!", osdChan, line);
-            return;
-        }
-    }
-}
-
 u32 fontSizeOf(const OSD_LINE_PARAM &param)
 {
     auto [a, b] = param.size;
@@ -133,15 +121,17 @@ private:
         return true;
     }
 
+    /** The colour of the last text stays until the scene behind the character is seen. */
     void place(u32 code, const u8 *glyph, u32 width)
     {
         OSD_CHAR_INFO &character = line_.chars[line_.charCount++];
+        u32 colour = character.colour ? character.colour : defaultColour;
         character = {};
         character.code = code;
         character.gridX = x_;
         character.glyph = glyph;
         character.unitWidth = width;
-        character.colour = defaultColour;
+        character.colour = colour;
         x_ += width;
     }
 
@@ -203,7 +193,9 @@ i32 Osd_drvParamSet(u32 osdChan, u32, const OSD_CHN_PARAM *param)
 
     std::lock_guard guard(osdCtrl.lock);
     OSD_CHN_INFO &channel = osdCtrl.channels[osdChan];
-    clearRegions(osdChan);
+    if (!dsp::isTextShown(osdChan)) // else the old text stays until the new one is drawn
+        for (u32 line = 0; line < OSD_LINE_MAX; line++)
+            dsp::removeRegion(osdChan, line);
     for (OSD_TAG_PARAM &tag : osdTagParam)
         tag.chanMask &= ~(1 << osdChan);
 

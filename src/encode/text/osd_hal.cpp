@@ -227,6 +227,13 @@ i32 OSD_halRgnDestroy(u32 chan, u32 line)
     return 0;
 }
 
+void dsp::removeRegion(u32 chan, u32 line)
+{
+    OSD_halRgnStop(chan, line);
+    if (OSD_halCheckRgnState(chan, line, OSD_RGN_TEXT) == 0 && OSD_halRgnDestroy(chan, line) != 0)
+        LOG_ERROR("OSD_halRgnDestroy chan %d, line: %d!!!", chan, line);
+}
+
 i32 OSD_halRgnDeAttach()
 {
     return 0;

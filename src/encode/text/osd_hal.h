@@ -33,4 +33,7 @@ namespace dsp {
 /** Whether the encoder stamps a line's last picture. */
 bool isRegionShown(u32 chan, u32 line);
 
+/** Takes a line off the pictures and gives its region back, if it has one. */
+void removeRegion(u32 chan, u32 line);
+
 } // namespace dsp

@@ -135,7 +135,11 @@ void refreshChannel(u32 osdChan, const SAL_FRAME_BUF *frame)
     u32 drawnMask = 0;
     RefreshCharFont(osdChan);
     for (u32 i = 0; i < OSD_LINE_MAX; i++) {
-        if (lines[i].charCount == 0 || RefreshCharColor(osdChan, frame, &lines[i]) != 0)
+        if (lines[i].charCount == 0) {
+            dsp::removeRegion(osdChan, i); // the host's last text may have had this line
+            continue;
+        }
+        if (RefreshCharColor(osdChan, frame, &lines[i]) != 0)
             continue;
         if (lines[i].shownCount == 0 || (isSnapshot && !hasRoom(lines, i, drawnMask))) {
             OSD_halRgnStop(osdChan, i);
@@ -146,18 +150,11 @@ void refreshChannel(u32 osdChan, const SAL_FRAME_BUF *frame)
     }
 }
 
-/** Whether a stream of the visible camera runs and has text. */
-bool isShown(u32 chan)
-{
-    const VENC_CHN *stream = isStarted(chan) ? dsp::findVencChannel(0, chan) : nullptr;
-    return stream && stream->isReceiving();
-}
-
 void refreshStreams(const SAL_FRAME_BUF &frame)
 {
     ReferencePicture picture(frame);
     for (u32 chan = 0; chan < OSD_FIRST_SNAPSHOT; chan++)
-        if (isShown(chan))
+        if (dsp::isTextShown(chan))
             refreshChannel(chan, picture.get());
 }
 
@@ -187,6 +184,16 @@ void refreshWithNext()
 }
 
 } // namespace
+
+bool dsp::isTextShown(u32 osdChan)
+{
+    if (!isStarted(osdChan))
+        return false;
+    if (osdChan >= OSD_FIRST_SNAPSHOT)
+        return true;
+    const VENC_CHN *stream = findVencChannel(0, osdChan);
+    return stream && stream->isReceiving();
+}
 
 i32 OSD_drvEncParamRegister(u32 osdChan, u32 *path, u32 *port)
 {
@@ -218,7 +225,7 @@ void *TskVideoOsdRefresh(void *)
 {
     ENTER_THREAD("TskVideoOsdRefresh");
     while (osdCtrl.thread.turn(osdCtrl.startedMask ? refreshMs : SAL_WAIT_FOREVER)) {
-        if (!isShown(0) && !isShown(1) && !isShown(2))
+        if (!dsp::isTextShown(0) && !dsp::isTextShown(1) && !dsp::isTextShown(2))
             continue;
         if (dsp::usesLatestFrames())
             refreshWithLatest();
