@@ -397,7 +397,7 @@ void dsp::sendMotion(u32 chan, MD_GRID &grid)
     MD_DRV_CTRL &ctrl = g_stMdDrvCtrl;
     ctrl.curTime = SysHal_drvGettime();
     u32 interval = ctrl.curTime - ctrl.lastCbTime;
-    if (interval > usualEventInterval)
+    if (ctrl.lastCbTime != 0 && interval > usualEventInterval)
         LOG_WARN("chan %d,last %u ms,cur %u ms,inter %u ms", chan, ctrl.lastCbTime, ctrl.curTime,
                  interval);
     DSP_CB_INFO info = {};
