@@ -29,13 +29,18 @@ void write(const SHARE_RING_INFO &ring, const std::vector<u8> &film)
     }
 }
 
+SHARE_RING_INFO &startWithRing(TestHost &host, u32 length)
+{
+    host.para.decChnCnt = 1;
+    host.para.decShareBuf[0].bufLen = length;
+    EXPECT_EQ(host.start(), 0);
+    return host.para.decShareBuf[0];
+}
+
 TEST(HostFilm, IsSeenPictureByPicture)
 {
     TestHost host(108);
-    host.para.decChnCnt = 1;
-    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
-    ring.bufLen = 30000;
-    ASSERT_EQ(host.start(), 0);
+    SHARE_RING_INFO &ring = startWithRing(host, 30000);
     Log4j_setRecordLevel(LOG_LEVEL_WARN);
     VDEC_CHAN_HANDLE *display = nullptr;
     const DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};
@@ -84,10 +89,7 @@ TEST(HostFilm, IsSeenPictureByPicture)
 TEST(HostFilm, IsHeardWithItsPictures)
 {
     TestHost host(108);
-    host.para.decChnCnt = 1;
-    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
-    ring.bufLen = 1 << 20;
-    ASSERT_EQ(host.start(), 0);
+    SHARE_RING_INFO &ring = startWithRing(host, 1 << 20);
     const std::vector<u8> film = test::makeClip(VIDEO_ENC_TYPE_H265).film;
     const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
     for (bool isStopped : {true, false}) {
@@ -121,10 +123,7 @@ std::vector<u8> makeSlides(u8 length, u8 begin)
 TEST(HostFilm, SlidesStandForTheirTime)
 {
     TestHost host(108);
-    host.para.decChnCnt = 1;
-    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
-    ring.bufLen = 1 << 20;
-    ASSERT_EQ(host.start(), 0);
+    SHARE_RING_INFO &ring = startWithRing(host, 1 << 20);
     const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
     ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
     write(ring, makeSlides(18, 36)); // it begins at the third
@@ -139,10 +138,7 @@ TEST(HostFilm, SlidesStandForTheirTime)
 TEST(HostFilm, LastsToItsEndBeforeTheNextOne)
 {
     TestHost host(108);
-    host.para.decChnCnt = 1;
-    SHARE_RING_INFO &ring = host.para.decShareBuf[0];
-    ring.bufLen = 1 << 20;
-    ASSERT_EQ(host.start(), 0);
+    SHARE_RING_INFO &ring = startWithRing(host, 1 << 20);
     const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
     const std::vector<u8> film = makeSlides(1, 30); // its last picture begins after a second
     ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
@@ -157,13 +153,11 @@ TEST(HostFilm, LastsToItsEndBeforeTheNextOne)
 TEST(HostFilm, SaysOnceWhyItIsNotShown)
 {
     TestHost host(108);
-    host.para.decChnCnt = 1;
-    host.para.decShareBuf[0].bufLen = 1; // as long as the library wants
-    ASSERT_EQ(host.start(), 0);
+    SHARE_RING_INFO &ring = startWithRing(host, 1); // as long as the library wants
     Log4j_setRecordLevel(LOG_LEVEL_WARN);
     const auto play = [&](u32 muxType, const std::vector<u8> &stream, const char *line) {
         ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, muxType}), 0);
-        write(host.para.decShareBuf[0], stream);
+        write(ring, stream);
         EXPECT_TRUE(waitUntil([&] { return test::logged(line) == 1; })) << line;
         EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
         EXPECT_EQ(test::logged(line), 1U);
