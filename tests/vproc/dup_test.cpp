@@ -397,6 +397,7 @@ TEST(Dup, PicturesAreCopiedIntoAFrameOfTheConsumer)
     board::failNext("hd_gfx_copy");
     board::failNext("vendor_gfx_copy_no_flush");
     EXPECT_EQ(DUP_askChanCopyFrame(consumer.handle, &own.buf), -1);
+    EXPECT_EQ(DUP_askDeleteChan(std::exchange(consumer.handle, nullptr)), 0); // with its next one
     EXPECT_EQ(board::memoryUse().unitBlocks, blocks);
 }
 
