@@ -103,25 +103,40 @@ Seen lookAtPicture(const SOC_FACE_REQUEST &request)
 
 struct Track {
     u32 id;
-    u64 seenUs;
+    u64 look; // the last one that has seen the face
+    u64 lookUs;
 };
 
-/** The number by which a face is followed: another one when it comes back after a second. */
-u32 trackOf(u16 identity, u64 lookedUs)
-{
-    constexpr u64 mostAwayUs = 1'000'000;
-    static std::mutex lock;
-    static auto &tracks = *new std::unordered_map<u16, Track>; // threads outlive main
-    static u32 next = 0x10000;                                 // above all identities
+/** Follows faces by numbers: one that comes back after a second has another one. */
+class Tracker {
+public:
+    void beginLook(u64 beganUs)
+    {
+        look_++;
+        lookUs_ = beganUs;
+    }
 
-    std::lock_guard guard(lock);
-    auto [found, isNew] = tracks.try_emplace(identity, Track{identity, 0});
-    Track &track = found->second;
-    if (!isNew && lookedUs > track.seenUs + mostAwayUs)
-        track.id = next++;
-    track.seenUs = nowUs(); // looking takes its time on a busy machine
-    return track.id;
-}
+    u32 find(u16 identity)
+    {
+        auto [found, isNew] = tracks_.try_emplace(identity, Track{identity, look_, lookUs_});
+        Track &track = found->second;
+        const bool wasMissed = track.look + 1 < look_; // else the machine may only be busy
+        if (lookUs_ > track.lookUs + (wasMissed ? mostAwayUs : longestPauseUs))
+            track.id = next_++;
+        track.look = look_;
+        track.lookUs = lookUs_;
+        return track.id;
+    }
+
+private:
+    static constexpr u64 mostAwayUs = 1'000'000;
+    static constexpr u64 longestPauseUs = 10'000'000; // between two looks
+
+    std::unordered_map<u16, Track> tracks_;
+    u32 next_ = 0x10000; // above all identities
+    u64 look_ = 0;
+    u64 lookUs_ = 0;
+};
 
 // --- Results -------------------------------------------------------------------------------------
 
@@ -146,10 +161,14 @@ void addDetection(const Pictures &pictures, Output &output)
 
 void addTracking(const Pictures &pictures, u64 lookedUs, Output &output)
 {
+    static std::mutex lock;
+    static auto &tracker = *new Tracker; // threads outlive main
+    std::lock_guard guard(lock);
+    tracker.beginLook(lookedUs);
     auto &tracking = output.add<SOC_FACE_TRACKING>(SOC_DATA_TRACKING);
     for (u32 p = 0; p < std::size(pictures); p++) {
         for (u32 k = 0; k < pictures[p].faces.size(); k++) {
-            tracking.faces[p][k].trackId = trackOf(pictures[p].faces[k].identity, lookedUs);
+            tracking.faces[p][k].trackId = tracker.find(pictures[p].faces[k].identity);
             tracking.faces[p][k].score = sure;
         }
     }

@@ -210,7 +210,7 @@ TEST_P(Visitors, AreFollowedEnrolledAndForgotten)
 
     // Hosts open once for each track, also to somebody who comes again.
     board::setFaces({});
-    board::advanceClock(1500);
+    board::advanceClock(20'000);
     board::setFaces({face});
     terminal.await([&](auto &record) { return record.trackId != stranger.trackId; });
 }
