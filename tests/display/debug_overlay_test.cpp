@@ -251,9 +251,10 @@ TEST(DebugOverlayText, LaysOutWhatItGets)
     FBOSD_DATA_ENTRY spare = entryOf(8, "", FBOSD_UNSIGNED, {0});
     spare.kind = FBOSD_KIND_SPARE;
     put(spare);
-    EXPECT_TRUE(waitUntil([&] { return host.linesAt(x, y).empty(); }));
-    EXPECT_EQ(host.at(0, 580), pixels[0]);
-    EXPECT_EQ(host.at(39, 599), pixels[0]);
+    EXPECT_TRUE(waitUntil([&] {
+        return host.linesAt(x, y).empty() && host.at(0, 580) == pixels[0] &&
+               host.at(39, 599) == pixels[0];
+    }));
     EXPECT_EQ(host.at(40, 599), 0U);
     EXPECT_EQ(host.at(0, 579), 0U);
 
