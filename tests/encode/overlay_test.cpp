@@ -102,6 +102,22 @@ OSD_CHN_PARAM timeAndWord()
     return text;
 }
 
+/** Stream 0 stands for all of them. */
+bool showText(u32 stream, const OSD_CHN_PARAM &text)
+{
+    return TestHost::send(HOST_CMD_SET_ENC_OSD, stream, text) == 0 &&
+           TestHost::send(HOST_CMD_START_ENC_OSD, stream) == 0;
+}
+
+/** Whose text can be read. */
+ENCODER_PARAM sharpStream(u32 resolution)
+{
+    ENCODER_PARAM param = {};
+    param.resolution = resolution;
+    param.bps = 4'000'000;
+    return param;
+}
+
 /** Font sizes 0 and 2 become larger with the picture. */
 struct Scales {
     u32 small;
@@ -152,17 +168,13 @@ TEST_P(TextOnBoard, StandsInStreamsAndSnapshots)
     EncoderHost host(GetParam(), 10, keepPicture);
     bringFont(host.para.fontAscLib);
     EXPECT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), -1) << "without lines";
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_TRUE(showText(0, timeAndWord()));
 
     u32 sizes = 0;
     for (u32 resolution : {ENCODER_RES_640X480, ENCODER_RES_1280X720, ENCODER_RES_720X1280,
                            ENCODER_RES_1920X1080, ENCODER_RES_1080X1920}) {
         SCOPED_TRACE(resolution);
-        ENCODER_PARAM param = {};
-        param.resolution = resolution;
-        param.bps = 4'000'000;
-        if (host.configure(0, MAIN_STREAM_CHN, param) != 0)
+        if (host.configure(0, MAIN_STREAM_CHN, sharpStream(resolution)) != 0)
             continue; // the board has no such pictures
         u32 from = host.live(0, MAIN_STREAM_CHN).size();
         time_t start = time(nullptr);
@@ -211,13 +223,9 @@ TEST(TextColour, FollowsThePartThatTheStreamShows)
 {
     EncoderHost host(131, 10);
     bringFont(host.para.fontAscLib);
-    ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_640X480;
-    param.bps = 4'000'000;
     for (u32 stream : {MAIN_STREAM_CHN, SUB_STREAM_CHN, THIRD_STREAM_CHN}) // it is for all of them
-        ASSERT_EQ(host.configure(0, stream, param), 0);
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+        ASSERT_EQ(host.configure(0, stream, sharpStream(ENCODER_RES_640X480)), 0);
+    ASSERT_TRUE(showText(0, timeAndWord()));
     time_t start = time(nullptr);
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
     VENC_ROI_RECT darkBars = {1, 0.5, 0.25, 0.5, 0.5};
@@ -233,12 +241,8 @@ TEST(TextColour, FollowsAPictureOfTheHost)
 {
     EncoderHost host(131, 10);
     bringFont(host.para.fontAscLib);
-    ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_1280X720;
-    param.bps = 4'000'000;
-    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, sharpStream(ENCODER_RES_1280X720)), 0);
+    ASSERT_TRUE(showText(0, timeAndWord()));
     time_t start = time(nullptr);
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
     ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
@@ -264,12 +268,8 @@ TEST(TextColour, FollowsAPictureThatTheEncoderTurns)
         sensor.rotation = 3;
     EncoderHost host(10);
     bringFont(host.para.fontAscLib);
-    ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_720X1280;
-    param.bps = 4'000'000;
-    ASSERT_EQ(host.configure(0, SUB_STREAM_CHN, param), 0);
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 1, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 1), 0);
+    ASSERT_EQ(host.configure(0, SUB_STREAM_CHN, sharpStream(ENCODER_RES_720X1280)), 0);
+    ASSERT_TRUE(showText(1, timeAndWord()));
     time_t start = time(nullptr);
     VENC_PRIV_PRM infrared = {VENC_PRIV_SOURCE, 0, 0, 0, 1};
     ASSERT_EQ(host.send(HOST_CMD_SET_SUB_ENCODE_PRIV_PARAM, 0, infrared), 0);
@@ -338,8 +338,7 @@ TEST(StreamText, IsStampedAnewOnlyWhereItHasChanged)
     EXPECT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
     EXPECT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), -1) << "without a font";
     bringFont(host.para.fontAscLib);
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_TRUE(showText(0, timeAndWord()));
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
     ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
     ASSERT_TRUE(waitForRefresh());
@@ -355,16 +354,12 @@ TEST(StreamText, StaysUntilTheNextIsDrawn)
 {
     EncoderHost host(108, 10);
     bringFont(host.para.fontAscLib);
-    ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_640X480;
-    param.bps = 4'000'000;
-    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, sharpStream(ENCODER_RES_640X480)), 0);
     constexpr Place digitPlace = {440, 320};
     OSD_CHN_PARAM text = {};
     text.lines[0] = lineOf(wordPlace, 2, {word, word + wordLength});
     text.lines[5] = lineOf(digitPlace, 2, {'1'});
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, text), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_TRUE(showText(0, text));
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
     ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
     ASSERT_TRUE(waitForRefresh());
@@ -392,10 +387,7 @@ TEST(StreamText, ShowsTheTimeInAHostsPictureWithoutCamera)
 {
     EncoderHost host(108, 10);
     bringFont(host.para.fontAscLib);
-    ENCODER_PARAM param = {};
-    param.resolution = ENCODER_RES_640X480;
-    param.bps = 4'000'000;
-    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, sharpStream(ENCODER_RES_640X480)), 0);
     ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
     ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
     board::setSignal(0, board::Signal::Lost);
@@ -404,8 +396,7 @@ TEST(StreamText, ShowsTheTimeInAHostsPictureWithoutCamera)
     std::fill_n(bright.begin(), width * height, 200);
     VENC_USER_PIC picture = {1, 0, width, height, bright.data(), u32(bright.size())};
     ASSERT_EQ(host.send(HOST_CMD_INSERT_USER_PIC, 0, picture), 0);
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, timeAndWord()), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_TRUE(showText(0, timeAndWord()));
     ASSERT_TRUE(waitForRefresh());
     time_t start = time(nullptr);
     ASSERT_TRUE(waitUntil([&] { return time(nullptr) > start + 1; }));
@@ -589,8 +580,7 @@ TEST(TextCommands, ReachTheChannelsThatABoardHas)
                               {HOST_CMD_SET_FR_JPEG_OSD, 1}})
         EXPECT_EQ(host.send(set, count, text), -1) << "one too many";
     // Stream 0 stands for all three, any other for itself.
-    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, 0, text), 0);
-    ASSERT_EQ(host.send(HOST_CMD_START_ENC_OSD, 0), 0);
+    ASSERT_TRUE(showText(0, text));
     EXPECT_EQ(osdCtrl.startedMask, 7U);
     ASSERT_EQ(host.send(HOST_CMD_STOP_ENC_OSD, 1), 0);
     EXPECT_EQ(osdCtrl.startedMask, 5U);
