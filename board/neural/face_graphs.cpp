@@ -118,7 +118,7 @@ public:
 
     u32 find(u16 identity)
     {
-        auto [found, isNew] = tracks_.try_emplace(identity, Track{identity, look_, lookUs_});
+        const auto found = tracks_.try_emplace(identity, Track{identity, look_, lookUs_}).first;
         Track &track = found->second;
         const bool wasMissed = track.look + 1 < look_; // else the machine may only be busy
         if (lookUs_ > track.lookUs + (wasMissed ? mostAwayUs : longestPauseUs))

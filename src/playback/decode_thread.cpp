@@ -302,8 +302,7 @@ void showReadIdx(const DecodeReader &reader)
                        DEM_READER_DECODE);
 }
 
-/** Takes the frame out, then plays it: an event within can bring a stop. False when one has come.
- */
+/** Takes a frame out, then plays it: an event within can bring a stop. False when one has come. */
 bool playFirst(DecodeReader &reader)
 {
     const dsp::WaitingFrame first = reader.waiting.takeFirst();

@@ -3,7 +3,6 @@
 
 #include <cstring>
 #include <filesystem>
-#include <future>
 #include <string>
 
 #include "analytics/qr_dev.h"
@@ -173,15 +172,9 @@ TEST(CodeRecognition, AStopAndAStartFollowEachOther)
     ASSERT_EQ(host.startCameras(), 0);
     for (u32 first : {HOST_CMD_QR_START, HOST_CMD_QR_STOP}) {
         const u32 second = first == HOST_CMD_QR_START ? HOST_CMD_QR_STOP : HOST_CMD_QR_START;
-        auto send = [](u32 command) { return TestHost::send(command); };
-        gate.close();
-        auto begun = std::async(std::launch::async, send, first);
-        EXPECT_TRUE(gate.awaitCaller());
-        auto later = std::async(std::launch::async, send, second);
-        EXPECT_EQ(later.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
-        gate.open();
-        EXPECT_EQ(begun.get(), 0);
-        EXPECT_EQ(later.get(), 0);
+        test::expectInTurn(
+            gate, [first] { return TestHost::send(first); },
+            [second] { return TestHost::send(second); });
         EXPECT_EQ(isInCodeMode(), second == HOST_CMD_QR_START);
         EXPECT_EQ(g_stQrStatus.recog[QR_SRC_VISIBLE], second == HOST_CMD_QR_START);
     }

@@ -4,7 +4,6 @@
 
 #include <cstdarg>
 #include <cstring>
-#include <future>
 
 #include "audio/audio_status.h"
 #include "audio/play/output.h"
@@ -128,17 +127,10 @@ TEST(HostTalkStop, EndsWhatOnlyStarts)
     for (auto [command, chan, text] : cases) {
         SCOPED_TRACE(text);
         auto send = [command, chan](AUDIO_BRIDGE_PRM prm) {
-            return TestHost::send(command, chan, prm);
+            return [=] { return TestHost::send(command, chan, prm); };
         };
         heldText = text;
-        gate.close();
-        auto starting = std::async(std::launch::async, send, start);
-        EXPECT_TRUE(gate.awaitCaller());
-        auto stopping = std::async(std::launch::async, send, stop);
-        EXPECT_EQ(stopping.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
-        gate.open();
-        EXPECT_EQ(starting.get(), 0);
-        EXPECT_EQ(stopping.get(), 0);
+        test::expectInTurn(gate, send(start), send(stop));
         for (u32 i : {0, 1}) {
             const AUDIO_DNLINE_CHN &down = g_stAudioDrvStatus.dnLine[i];
             EXPECT_FALSE(g_stAudioDrvStatus.upLine[i].isListenedTo()) << i;

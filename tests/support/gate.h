@@ -8,7 +8,11 @@
 //     gate.open();
 #pragma once
 
+#include <gtest/gtest.h>
+
 #include <atomic>
+#include <chrono>
+#include <future>
 
 #include "tests/support/wait.h"
 
@@ -38,5 +42,19 @@ private:
     enum State { Open, Closed, Held };
     std::atomic<State> state_ = Open;
 };
+
+/** Calls the second command while the first one is held: it waits until that is whole. */
+template <typename First, typename Second>
+void expectInTurn(Gate &gate, First first, Second second)
+{
+    gate.close();
+    auto held = std::async(std::launch::async, first);
+    EXPECT_TRUE(gate.awaitCaller());
+    auto waiting = std::async(std::launch::async, second);
+    EXPECT_EQ(waiting.wait_for(std::chrono::milliseconds(100)), std::future_status::timeout);
+    gate.open();
+    EXPECT_EQ(held.get(), 0);
+    EXPECT_EQ(waiting.get(), 0);
+}
 
 } // namespace test
