@@ -367,6 +367,7 @@ struct DVPR_REGISTER_PRM {
     u32 registerNum; // utterances of an enrolment; 0 is 5
 };
 
+/** Of each model DVPR_MODEL_SIZE bytes are read, whatever its length says: it needs that memory. */
 struct DVPR_COMPARE_PRM {
     const void *baseModel;
     u32 baseModelLen;
