@@ -128,12 +128,16 @@ enum AUDIO_PIECE_RESULT : u32 {
  * 512 KiB, as for announcements on boards without broadcasts. A higher audioPlayType, or with equal
  * ones an equal or higher priority, interrupts what plays. Any other sound is refused with -1, and
  * what plays goes on.
+ *
+ * Clips have 8,000, 11,025, 12,000, 16,000, 22,050, 24,000, 32,000, 44,100 or 48,000 Hz, and wave
+ * files samples of 8 to 32 bits, floating-point ones, A-law or µ-law, of any number of channels.
+ * Others are refused, too.
  */
 struct AUDIO_PLAY_PRM {
     const void *audioBuf;
     u32 audioDataLen;
     u32 channelNum; // 1 or 2, of a file's samples
-    u32 sampleRate; // clips: 8000, 16000 or 48000, else they are refused. MP3 tells its own
+    u32 sampleRate; // of samples and G.711. Wave files, AAC and MP3 tell their own
     u32 reserved16;
     u32 playTime;      // clips: repeated for so many milliseconds; 0: played once
     u32 audioPlayType; // above 0
@@ -363,6 +367,7 @@ struct DVPR_REGISTER_PRM {
     u32 registerNum; // utterances of an enrolment; 0 is 5
 };
 
+/** Of each model DVPR_MODEL_SIZE bytes are read, whatever its length says: it needs that memory. */
 struct DVPR_COMPARE_PRM {
     const void *baseModel;
     u32 baseModelLen;

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "audio/files/clip_file.h"
+#include "audio/files/wave_file.h"
 #include "audio/play/audio_ring.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -131,7 +132,6 @@ i32 Audio_drvProcTipsGetCbInfo(const DSP_CB_INFO *info)
 i32 Audio_drvAlarmTipsPlay()
 {
     constexpr u32 size = 1024 * 1024, pause = 120;
-    constexpr u32 bytesPerMs = 16; // of samples at 8,000 Hz
     static void *tipsAlarm;
     static u32 startTime, interval; // milliseconds
     if (!tipsAlarm)
@@ -156,7 +156,10 @@ i32 Audio_drvAlarmTipsPlay()
     prm.priority = 5;
     if (Audio_drvSetPlayParam(0, &prm) != 0) // which tells why
         return -1;
+    dsp::SampleFormat format = dsp::plainSamples;
+    const auto samples = dsp::findSamples({static_cast<u8 *>(tipsAlarm), u32(length)}, format);
+    const u32 sampleRate = format.sampleRate ? format.sampleRate : prm.sampleRate;
     startTime = now;
-    interval = length / bytesPerMs + pause;
+    interval = samples.size() / blockBytes(format) * 1000 / sampleRate + pause;
     return 0;
 }

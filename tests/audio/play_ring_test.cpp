@@ -2,9 +2,11 @@
 #include "audio/play/audio_ring.h"
 
 #include <atomic>
+#include <bit>
 #include <numeric>
 #include <string_view>
 
+#include "audio/codec/closed_coders.h"
 #include "audio/codec/g711.h"
 #include "speech/audio_tts.h"
 #include "tests/audio/play_board.h"
@@ -67,6 +69,53 @@ Clip longClip(i16 value)
     return Clip::wave(16000, Samples(160000, value));
 }
 
+/** What a wave file tells of its samples. */
+struct WaveKind {
+    u32 coding;
+    u32 bits;
+    u32 channels;
+    u32 rate;
+};
+
+/** A sample as such a file has it, in the lower bits. */
+u32 codeSample(const WaveKind &kind, i16 value)
+{
+    u8 code;
+    if (kind.coding == 3)
+        return std::bit_cast<u32>(value / 32768.0F);
+    if (kind.coding < 6)
+        return kind.bits == 8 ? value / 256 + 128 : u32(value) << 16 >> (32 - kind.bits);
+    G711ENC_Encode(kind.coding == 6 ? AUDIO_ENC_TYPE_G711A : AUDIO_ENC_TYPE_G711U, 1, &value,
+                   &code);
+    return code;
+}
+
+/** Half a second of 500 Hz in the last channel. */
+Clip waveTone(const WaveKind &kind)
+{
+    constexpr u32 extended = 0xFFFE; // the coding stands at the end
+    Bytes file;
+    auto put = [&](u32 value, u32 length) {
+        auto *bytes = reinterpret_cast<const u8 *>(&value);
+        file.insert(file.end(), bytes, bytes + length);
+    };
+    for (char letter : "RIFF\0\0\0\0WAVELIST\3\0\0\0abc\0fmt \x1A\0\0\0"sv)
+        put(letter, 1);
+    put(kind.bits > 16 ? extended : kind.coding, 2);
+    put(kind.channels, 2);
+    put(kind.rate, 4);
+    file.resize(file.size() + 6);
+    put(kind.bits, 2);
+    file.resize(file.size() + 8);
+    put(kind.coding, 2);
+    for (char letter : "data\xFF\xFF\xFF\xFF"sv) // as long as the file
+        put(letter, 1);
+    for (i16 sample : test::tone(500, kind.rate, kind.rate / 2))
+        for (u32 left = kind.channels; left > 0; left--)
+            put(codeSample(kind, left == 1 ? sample : 0), kind.bits / 8);
+    return Clip(0, 16000, std::move(file));
+}
+
 /** A text that is spoken, with the rank of `longClip().ranked(2, 5)`. */
 AUDIO_TTS_PRM speech()
 {
@@ -118,7 +167,7 @@ TEST(Ring, IsPlayedToTheLastSample)
           Clip(AUDIO_CLIP_RAW, 0, Bytes(2000, 1)),
           Clip(AUDIO_ENC_TYPE_G711A, 8000, Bytes(1000, 0x84)),
           Clip(AUDIO_ENC_TYPE_G711U, 8000, Bytes(1000, 0x80)),
-          Clip(AUDIO_ENC_TYPE_G722, 16000, Bytes(1000, 0x33))}) {
+          Clip(AUDIO_ENC_TYPE_G722, 8000, Bytes(1000, 0x33))}) { // it has one rate alone
         SCOPED_TRACE(testing::Message() << coded.enType << " at " << coded.sampleRate);
         board::clearPlayedSound(0);
         ASSERT_EQ(Audio_drvSetPlayParam(0, &coded), 0);
@@ -139,9 +188,6 @@ TEST(Ring, IsPlayedToTheLastSample)
     EXPECT_EQ(waitForEnd().playEnd, 1U);
     EXPECT_EQ(heard(0), atFullVolume(samples));
 
-    clip = Clip::wave(44100, samples);
-    EXPECT_EQ(Audio_drvSetPlayParam(0, &clip), -1) << "it would last five times as long";
-
     const Clip noSound(AUDIO_ENC_TYPE_MP3, 0, Bytes(5000));
     ASSERT_EQ(Audio_drvSetPlayParam(0, &noSound), 0);
     EXPECT_EQ(waitForEnd().playEnd, 1U);
@@ -160,6 +206,43 @@ TEST(Ring, IsPlayedToTheLastSample)
     EXPECT_EQ(waitForEnd().playEnd, 1U);
     EXPECT_NEAR(heard(0).size(), 6 * 16000, 2000);
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
+}
+
+TEST(Ring, SoundsAsItsFileTells)
+{
+    PlayBoard host;
+    FastPlay fast;
+    host.play(0);
+    auto expectTone = [](const Clip &clip, double strength) {
+        board::clearPlayedSound(0);
+        ASSERT_EQ(Audio_drvSetPlayParam(0, &clip), 0);
+        EXPECT_EQ(waitForEnd().playEnd, 1U);
+        const Samples sound = heard(0);
+        EXPECT_NEAR(sound.size(), 8000, 500);
+        EXPECT_NEAR(test::strength(sound, 500, 16000), strength, strength / 10);
+    };
+    for (const WaveKind &kind : {WaveKind{1, 8, 1, 11025},
+                                 {1, 16, 2, 44100},
+                                 {1, 24, 2, 8000},
+                                 {1, 32, 1, 22050},
+                                 {3, 32, 6, 48000},
+                                 {6, 8, 1, 8000},
+                                 {7, 8, 2, 32000}}) {
+        SCOPED_TRACE(testing::Message() << kind.coding << ": " << kind.bits << " bits");
+        expectTone(waveTone(kind), 6000.0 / kind.channels);
+    }
+
+    AUDIO_CODER coder = {};
+    ASSERT_EQ(AACENCODE_Create(&coder, 16000), 0);
+    const Samples tone = test::tone(500, 16000, 10 * 1024);
+    Bytes aac;
+    for (u32 start = 0; start < tone.size(); start += 1024) {
+        u8 frame[AUDIO_ENC_OUT_SIZE];
+        u32 length = 0;
+        ASSERT_EQ(AACDEC_Encode(&coder, 2048, &tone[start], frame, &length), 0);
+        aac.insert(aac.end(), frame, frame + length);
+    }
+    expectTone(Clip(AUDIO_ENC_TYPE_AAC, 8000, std::move(aac)), 6000);
 }
 
 TEST(Ring, BeginsBehindTheDescriptionOfAnMp3File)
@@ -353,6 +436,10 @@ TEST(Ring, ChecksAClipBeforeItInterrupts)
     for (const AUDIO_PLAY_PRM *clip : std::initializer_list<const AUDIO_PLAY_PRM *>{
              nullptr, &empty, &raw, &large, &unranked, &unknown})
         EXPECT_EQ(Audio_drvSetPlayParam(0, clip), -1);
+    for (const WaveKind &kind : {WaveKind{2, 16, 1, 16000}, {1, 16, 0, 16000}, {1, 16, 1, 96000}}) {
+        const Clip clip = waveTone(kind);
+        EXPECT_EQ(Audio_drvSetPlayParam(0, &clip), -1) << kind.coding;
+    }
     EXPECT_EQ(Audio_drvSetPlayParam(2, &running), -1);
     EXPECT_TRUE(TestHost::takeEvents(STREAM_ELEMENT_AUDIO_PLAY_END).empty());
 

@@ -7,11 +7,12 @@
 #include <utility>
 
 #include "audio/files/ring_list.h"
+#include "audio/files/wave_file.h"
 #include "audio/play/frame_decoder.h"
 #include "audio/play/play_end.h"
 #include "audio/play/speech_play.h"
 #include "audio/stereo.h"
-#include "pack/byte_reader.h"
+#include "pack/adts.h"
 #include "platform/align.h"
 #include "platform/clock.h"
 #include "platform/heap.h"
@@ -29,7 +30,8 @@ constexpr u32 tailFrames = 5; // of silence: behind them the output has played t
 struct Clip {
     // With the ring's lock.
     u8 *ringBuf;
-    u32 sampleRate;
+    u32 position; // of the next byte
+    dsp::SampleFormat format;
     u32 stepLen; // bytes that are taken at a time
     bool isCoded;
     u32 playTime;
@@ -46,36 +48,25 @@ Clip clips[AUDIO_CHN_MAX];
 
 using Bytes = std::span<const u8>;
 
-Bytes wholeFile(Bytes file)
+/** `sampleRate`: of a codec that has one alone. */
+template <u32 sampleRate = 0>
+Bytes wholeFile(Bytes file, dsp::SampleFormat &format)
 {
+    format.sampleRate = sampleRate;
     return file;
 }
 
-/** The samples of a wave file. Notes can stand before and behind them, as in those of ffmpeg. */
-Bytes waveSamples(Bytes file)
+Bytes aacFrames(Bytes file, dsp::SampleFormat &format)
 {
-    constexpr u32 wave = 0x52494646;    // "RIFF"
-    constexpr u32 samples = 0x64617461; // "data"
-    constexpr size_t usualHeader = 44;
-    dsp::ByteReader in(file);
-    const bool isWave = in.word() == wave;
-    in.skip(8);
-    while (isWave && in.isWhole()) {
-        const u32 kind = in.word();
-        const u32 length = in.wordLittleEndian();
-        const Bytes rest = in.rest();
-        if (kind == samples) // whoever writes to a pipe doesn't know how many there will be
-            return rest.first(length ? std::min<size_t>(length, rest.size()) : rest.size());
-        in.skip(dsp::alignUp(length, 2));
-    }
-    return file.subspan(std::min(usualHeader, file.size()));
+    format.sampleRate = dsp::adtsSampleRate(file);
+    return file;
 }
 
 /**
  * An MP3 file without its description (ID3). That can hold pictures, which the decoder would skip,
  * but so slowly that the ring comes seconds late.
  */
-Bytes mp3Frames(Bytes file)
+Bytes mp3Frames(Bytes file, dsp::SampleFormat &)
 {
     constexpr u32 headerLen = 10; // ends with the length of the rest, 7 bits in each of 4 bytes
     if (file.size() < headerLen || memcmp(file.data(), "ID3", 3) != 0)
@@ -88,28 +79,37 @@ Bytes mp3Frames(Bytes file)
 
 struct ClipCoding {
     u32 enType;
-    Bytes (*soundIn)(Bytes file);
+    Bytes (*soundIn)(Bytes file, dsp::SampleFormat &format); // which a clip may tell of
     u32 stepLen; // 0: samples, which are taken frame by frame
 };
 constexpr ClipCoding codings[] = {
-    {0, waveSamples, 0},
-    {AUDIO_CLIP_RAW, wholeFile, 0},
-    {AUDIO_ENC_TYPE_G711U, wholeFile, unitLen},
-    {AUDIO_ENC_TYPE_G711A, wholeFile, unitLen},
-    {AUDIO_ENC_TYPE_G722, wholeFile, unitLen},
-    {AUDIO_ENC_TYPE_G726, wholeFile, unitLen},
-    {AUDIO_ENC_TYPE_AAC, wholeFile, unitLen},
+    {0, dsp::findSamples, 0},
+    {AUDIO_CLIP_RAW, wholeFile<>, 0},
+    {AUDIO_ENC_TYPE_G711U, wholeFile<>, unitLen},
+    {AUDIO_ENC_TYPE_G711A, wholeFile<>, unitLen},
+    {AUDIO_ENC_TYPE_G722, wholeFile<16000>, unitLen},
+    {AUDIO_ENC_TYPE_G726, wholeFile<8000>, unitLen},
+    {AUDIO_ENC_TYPE_AAC, aacFrames, unitLen},
     {AUDIO_ENC_TYPE_MP3, mp3Frames, 6 * unitLen}, // a frame can have more than one unit
 };
 
-bool isClipRate(u32 sampleRate)
+/** The rate that the host tells. Of coded sound, an unusual one is taken for a mistake. */
+u32 clipRate(const AUDIO_PLAY_PRM &prm, const ClipCoding &coding)
 {
-    return sampleRate == 8000 || sampleRate == 16000 || sampleRate == 48000;
+    const bool isCoded = coding.stepLen != 0;
+    const bool isUsual =
+        prm.sampleRate == 8000 || prm.sampleRate == 16000 || prm.sampleRate == 48000;
+    if (isUsual || (!isCoded && prm.sampleRate != 0))
+        return prm.sampleRate;
+    if (prm.enType != AUDIO_ENC_TYPE_MP3) // which tells its own
+        LOG_WARN("sample rate err %d, default: 8000!", prm.sampleRate);
+    return 8000;
 }
 
 /** What is heard of a clip, and how it is coded. */
 struct ClipSound {
     Bytes bytes;
+    dsp::SampleFormat format; // of coded sound the rate alone
     const ClipCoding &coding;
 };
 
@@ -138,57 +138,57 @@ std::optional<ClipSound> checkClip(u32 chan, const AUDIO_PLAY_PRM *prm)
         LOG_ERROR("encType %d is not supported!", prm->enType);
         return {};
     }
-    const bool isRateFree = coding->stepLen != 0 || prm->sampleRate == 0; // coded, or the usual one
-    if (!isRateFree && !isClipRate(prm->sampleRate)) {
-        LOG_ERROR("sample rate err %d: only files can have it!", prm->sampleRate);
-        return {};
-    }
     const auto *file = static_cast<const u8 *>(prm->audioBuf);
-    const Bytes sound = file ? coding->soundIn({file, prm->audioDataLen}) : Bytes();
-    if (sound.empty()) {
+    if (!file || prm->audioDataLen == 0) {
         LOG_ERROR("audioBuf: %p, audioDataLen: %d", prm->audioBuf, prm->audioDataLen);
         return {};
     }
-    return ClipSound{sound, *coding};
+    dsp::SampleFormat format = dsp::plainSamples;
+    const Bytes sound = coding->soundIn({file, prm->audioDataLen}, format);
+    if (format.sampleRate == 0)
+        format.sampleRate = clipRate(*prm, *coding);
+    if (sound.size() < blockBytes(format) || !dsp::isPlayable(format)) {
+        LOG_ERROR("%zu bytes of sound can't be played! coding %#x, bits %d, channels %d, sample "
+                  "rate %d",
+                  sound.size(), format.coding, format.bits, format.channels, format.sampleRate);
+        return {};
+    }
+    return ClipSound{sound, format, *coding};
 }
 
-u32 clipRate(const AUDIO_PLAY_PRM &prm)
+void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const ClipSound &sound)
 {
-    if (isClipRate(prm.sampleRate))
-        return prm.sampleRate;
-    if (prm.enType != AUDIO_ENC_TYPE_MP3) // which tells its own
-        LOG_WARN("sample rate err %d, default: 8000!", prm.sampleRate);
-    return 8000;
-}
-
-void setClip(AUDIO_RING &ring, Clip &clip, const AUDIO_PLAY_PRM &prm, const ClipSound &sound,
-             u32 sampleRate)
-{
-    const auto &[bytes, coding] = sound;
+    const auto &[bytes, format, coding] = sound;
     ring.enType = coding.enType;
     ring.dataLen = std::min<u32>(bytes.size(), dsp::alignDown(ringBufLen, unitLen));
     ring.frmNum = dsp::alignUp(ring.dataLen, unitLen) / unitLen;
     memcpy(clip.ringBuf, bytes.data(), ring.dataLen);
-    clip.sampleRate = sampleRate;
+    clip.position = 0;
+    clip.format = format;
     clip.isCoded = coding.stepLen != 0;
-    clip.stepLen = clip.isCoded ? coding.stepLen : dsp::audioFrameBytes(sampleRate);
+    clip.stepLen = clip.isCoded ? coding.stepLen
+                                : format.sampleRate / AUDIO_FRAMES_PER_SECOND * blockBytes(format);
     clip.playTime = prm.playTime;
     clip.startTime = SAL_getTimeOfJiffies();
     clip.tailCnt = clip.totalCnt = 0;
     clip.isNew = true;
 }
 
-/** Copies what comes next; what the clip's end lacks is silence. Answers the length without it. */
+/** Takes what comes next; what the clip's end lacks is silence. Answers the length without it. */
 u32 takeStep(AUDIO_RING &ring, Clip &clip)
 {
     if (clip.decoder.codec.hasMore) // of the last step
         return 0;
-    const u32 unit = ring.loopCnt % ring.frmNum;
-    const u32 length = std::min(clip.stepLen, ring.dataLen - unit * unitLen);
-    memcpy(clip.step, clip.ringBuf + unit * unitLen, length);
-    memset(clip.step + length, 0, clip.stepLen - length);
-    ring.loopCnt = std::min(unit + clip.stepLen / unitLen, ring.frmNum);
-    return length;
+    const u32 start = clip.position % ring.dataLen;
+    const Bytes step = {clip.ringBuf + start, std::min(clip.stepLen, ring.dataLen - start)};
+    clip.position = start + step.size();
+    ring.loopCnt = dsp::alignUp(clip.position, unitLen) / unitLen;
+    memset(clip.step, 0, sizeof(clip.step));
+    if (clip.isCoded)
+        memcpy(clip.step, step.data(), step.size());
+    else
+        dsp::readSamples(step, clip.format, reinterpret_cast<i16 *>(clip.step));
+    return step.size();
 }
 
 bool isTimeUp(const Clip &clip)
@@ -199,7 +199,7 @@ bool isTimeUp(const Clip &clip)
 bool AudIsPlayEnd(const AUDIO_RING &ring, const Clip &clip)
 {
     return isTimeUp(clip) ||
-           (clip.playTime == 0 && ring.loopCnt == ring.frmNum && !clip.decoder.codec.hasMore);
+           (clip.playTime == 0 && clip.position == ring.dataLen && !clip.decoder.codec.hasMore);
 }
 
 /** Hands out a frame of what the last steps gave. The clip's last one can lack samples. */
@@ -351,7 +351,6 @@ i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
     AUDIO_RING &ring = g_stAudioDrvStatus.dnLine[chan].ring;
     Clip &clip = clips[chan];
     const AUDIO_RANK rank = {prm->audioPlayType, prm->priority};
-    const u32 sampleRate = clipRate(*prm);
 
     std::unique_lock guard(ring.lock);
     if (const AUDIO_RANK speech = ring.ttsRank; ring.ttsActive == 1 && rank < speech) {
@@ -369,14 +368,15 @@ i32 Audio_drvSetPlayParam(u32 chan, const AUDIO_PLAY_PRM *prm)
         return -1;
     }
     const dsp::CutOffSound cutOff = dsp::takeSpeaker(chan, rank, prm->fileID, false);
-    setClip(ring, clip, *prm, *sound, sampleRate);
+    setClip(ring, clip, *prm, *sound);
     const u32 dataLen = ring.dataLen, frmNum = ring.frmNum;
     const u64 startTime = clip.startTime;
     guard.unlock();
 
     LOG_INFO("Play: loopCnt %d; audioPlayType=%d, sampleRate=%d, PlayAoChan=%d, dataLen=%d, "
              "frmNum=%d, playTime=%d, startTime=%lld",
-             0, rank.playType, sampleRate, chan, dataLen, frmNum, prm->playTime, startTime);
+             0, rank.playType, sound->format.sampleRate, chan, dataLen, frmNum, prm->playTime,
+             startTime);
     tellTakeover(chan, rank, cutOff);
     return 0;
 }
@@ -391,7 +391,7 @@ i32 Audio_drvGetRingData(u32 chan, void **data, u32 *len, u32 *sampleRate)
     if (std::exchange(clip.isNew, false))
         clip.decoder.restart();
     clip.totalCnt++;
-    const u32 clipRate = clip.sampleRate;
+    const u32 clipRate = clip.format.sampleRate;
     if (clip.isCoded && !isTimeUp(clip) && takeDecoded(clip, clipRate, data, len, sampleRate))
         return 0;
 
@@ -408,7 +408,7 @@ i32 Audio_drvGetRingData(u32 chan, void **data, u32 *len, u32 *sampleRate)
     if (!clip.isCoded)
         return 0;
     const u32 enType = ring.enType;
-    clip.decoder.codec.lastData = ring.loopCnt == ring.frmNum;
+    clip.decoder.codec.lastData = clip.position == ring.dataLen;
     guard.unlock();
 
     saveStep(chan, clip.step, stepLen);

@@ -39,7 +39,7 @@ bool isRateAccepted(u32 inRate)
     return false;
 }
 
-/** Rates of MP3 files that the library does not take, but these multiples. */
+/** Rates of sound files that the library does not take, but these multiples. */
 struct MultipliedRate {
     u32 sampleRate;
     u32 factor;
@@ -162,6 +162,12 @@ i32 Audio_drvResampleTo48KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 in
         return -1;
     }
     return Audio_drvResampleProc(hndl, in, inLen, inRate, 48000, out, outLen);
+}
+
+bool dsp::canResample(u32 sampleRate)
+{
+    return std::ranges::count(inRates, sampleRate) ||
+           std::ranges::count(multipliedRates, sampleRate, &MultipliedRate::sampleRate);
 }
 
 i32 dsp::resampleFrame(AUDIO_RESAMPLE_HNDL &hndl, const void *frame, u32 sampleRate, void *out)

@@ -44,7 +44,9 @@ i32 Audio_drvResampleTo48KProc(AUDIO_RESAMPLE_HNDL *hndl, const void *in, u32 in
 
 namespace dsp {
 
-/** A frame of 40 ms at the device's rate, from any rate that a sound file can have. */
+/** Whether resampleFrame() takes this rate, as it does all that are usual in sound files. */
+bool canResample(u32 sampleRate);
+/** A frame of 40 ms at the device's rate. */
 i32 resampleFrame(AUDIO_RESAMPLE_HNDL &hndl, const void *frame, u32 sampleRate, void *out);
 
 } // namespace dsp
