@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "audio/stream_sound.h"
 #include "dsp/codec.h"
@@ -14,6 +15,7 @@
 #include "playback/demux/demux.h"
 #include "playback/ring_readers.h"
 #include "playback/vdec_drv.h"
+#include "playback/vdec_hal.h"
 #include "playback/waiting_frames.h"
 #include "system/capabilities.h"
 #include "system/shared_ring.h"
@@ -38,6 +40,8 @@ struct DecodeReader {
     u32 soundType = AUDIO_ENC_TYPE_G711U; // beside enciphered pictures
     dsp::WaitingFrames waiting = {};      // of a film
     u32 film = 0;                         // that is being played
+    bool isPictureFaultTold = false;      // of that
+    bool isSoundFaultTold = false;
     u32 readIdx = 0;                      // where the demultiplexer reads
     u32 resets = 0;
     u32 emptyReads = 0;
@@ -82,6 +86,13 @@ bool pace(DecodeReader &reader, DEC_PACE &pace, const DEM_BUF &frame, u32 margin
                                        isMp4 ? dsp::longestSlideMs : dsp::longestFilmIntervalMs,
                                        isSorted(reader) ? &other : nullptr);
     return waitWithFrame(reader, wait - std::min(wait, lead));
+}
+
+/** Says once for each film what of it is left out. */
+void tellFault(bool &isTold, const char *fault)
+{
+    if (!std::exchange(isTold, true))
+        LOG_WARN("stream can't be played as a whole: %s", fault);
 }
 
 // --- Encryption ----------------------------------------------------------------------------------
@@ -172,6 +183,10 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
     // Sound that is played at a wrong rate would hold up a film for good.
     const bool canWait = reader.isFile() && !frame.isTimeGuessed;
     AUDIO_TB_DATA record = {obj.chan, frame.encType, frame.addr, frame.dataLen};
+    if (const char *fault = dsp::findSoundFault(record)) {
+        tellFault(reader.isSoundFaultTold, fault);
+        return false;
+    }
     return playSound(reader, record, canWait ? filmSoundRetries : soundRetries);
 }
 
@@ -244,8 +259,12 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
         return;
     obj.waitIFrame = 0;
     const bool hasDecoder = dsp::decodesVideo() && obj.chan < VDEC_DRV_MAX_CHN;
-    if (!frame.hdrReady || !hasDecoder || !obj.started)
+    if (!hasDecoder || !obj.started)
         return;
+    if (!frame.hdrReady) {
+        tellFault(reader.isPictureFaultTold, "its pictures are not in 8 bits and 4:2:0");
+        return;
+    }
     if (Vdec_drvOpenDecLog(obj.chan))
         LOG_ERROR("w %d h %d [ 0x%x 0x%x 0x%x 0x%x 0x%x ]", frame.width, frame.height,
                   frame.addr[0], frame.addr[1], frame.addr[2], frame.addr[3], frame.addr[4]);
@@ -256,6 +275,13 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     picture.bufLen = frame.dataLen;
     picture.pts = frame.timeMs;
     picture.dataFormat = type;
+    const char *fault =
+        isFirst ? dsp::findPictureFault(picture, {frame.bodyAddr, frame.bodyLen}) : nullptr;
+    if (fault) {
+        tellFault(reader.isPictureFaultTold, fault);
+        obj.waitIFrame = 1;
+        return;
+    }
     if (Vdec_drvProc(obj.chan, &picture) != 0) {
         obj.waitIFrame = 1;
         LOG_ERROR("Vdec_drvProc frame error");
@@ -314,6 +340,7 @@ bool playFirst(DecodeReader &reader)
     showReadIdx(reader);
     if (isNextFilm) { // it begins with a key frame
         reader.film = first.film;
+        reader.isPictureFaultTold = reader.isSoundFaultTold = false;
         reader.obj.waitIFrame = 1;
     }
     if (first.frame.bufType == DEM_BUF_VIDEO)
@@ -407,6 +434,7 @@ u32 takeStep(DecodeReader &reader)
         reader.videoPace = reader.audioPace = {};
         reader.waiting = {};
         reader.film = 0;
+        reader.isPictureFaultTold = reader.isSoundFaultTold = false;
         reader.readIdx = obj.readIdx % obj.bufLen;
     }
     if (!reader.waiting.isFirstDue()) {
