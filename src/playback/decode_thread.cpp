@@ -42,7 +42,7 @@ struct DecodeReader {
     u32 film = 0;                         // that is being played
     bool isPictureFaultTold = false;      // of that
     bool isSoundFaultTold = false;
-    u32 readIdx = 0;                      // where the demultiplexer reads
+    u32 readIdx = 0; // where the demultiplexer reads
     u32 resets = 0;
     u32 emptyReads = 0;
 

@@ -60,7 +60,8 @@ i32 Vdec_halIsBindDest(VDEC_HAL_CTRL *hal, const VDEC_BIND_PRM *dest, u32 mode);
 
 namespace dsp {
 
-/** Why a film with such a key picture can't be shown; null when it can. `body`: without its sets. */
+/** Why a film with such a key picture can't be shown; null when it can. `body`: without its sets.
+ */
 const char *findPictureFault(const SAL_FRAME_BUF &key, std::span<const u8> body);
 
 } // namespace dsp

@@ -225,8 +225,7 @@ u32 readTrak(ISODEMUX_CTX &ctx, IsoBox box)
         return ISODEMUX_END; // those before it play
     ISODEMUX_TRACK &track = current(ctx);
     track.number = film.trackCount + 1;
-    track.isRead =
-        walkBoxes(ctx, box.payload(), readers) == ISODEMUX_OK && findCodec(track.entry);
+    track.isRead = walkBoxes(ctx, box.payload(), readers) == ISODEMUX_OK && findCodec(track.entry);
     track.startMs -= toMs(track.begin, track.timescale);
     film.trackCount++;
     return ISODEMUX_OK;
@@ -427,7 +426,8 @@ void tellMissing(const ISODEMUX_FILM &film)
             continue;
         char letters[5] = {};
         ByteWriter(reinterpret_cast<u8 *>(letters)).word(stream->unknown);
-        std::ranges::replace_if(letters, [](char c) { return c != 0 && !isprint(u8(c)); }, '?');
+        std::ranges::replace_if(
+            letters, [](char c) { return c != 0 && !isprint(u8(c)); }, '?');
         LOG_WARN("mp4 film has %s in '%s', which can't be played",
                  stream == &video ? "pictures" : "sound", letters);
     }

@@ -52,9 +52,10 @@ u32 parse_init_index(ISODEMUX_CTX &ctx)
     film.copied = 0;
     film.isIndexRead = status == ISODEMUX_OK;
     film.isUnreadable = !film.isIndexRead;
-    if (film.isUnreadable && status != ISODEMUX_ERR_UNSUPPORT)
-        LOG_WARN("mp4 film has a damaged index, it can't be played");
-    return status;
+    if (film.isIndexRead || status == ISODEMUX_ERR_UNSUPPORT)
+        return status;
+    LOG_WARN("mp4 film has a damaged index, it can't be played");
+    return ISODEMUX_ERR_UNSUPPORT;
 }
 
 /** Passes over foreign bytes, unless another film begins in them. */
@@ -235,7 +236,7 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
 void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size)
 {
     if (!std::exchange(film.isFaultTold, 1))
-        LOG_WARN("mp4 film has %s of %llu bytes, which can't be played: at most %u can", part, size,
+        LOG_WARN("mp4 film has %s of %llu bytes, which can't be played: more than %u", part, size,
                  isoBufferSize);
 }
 
