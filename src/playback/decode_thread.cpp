@@ -40,11 +40,13 @@ struct DecodeReader {
     u32 soundType = AUDIO_ENC_TYPE_G711U; // beside enciphered pictures
     dsp::WaitingFrames waiting = {};      // of a film
     u32 film = 0;                         // that is being played
-    bool isPictureFaultTold = false;      // of that
-    bool isSoundFaultTold = false;
-    u32 readIdx = 0; // where the demultiplexer reads
+    u32 readIdx = 0;                      // where the demultiplexer reads
     u32 resets = 0;
     u32 emptyReads = 0;
+    struct {
+        bool pictures;
+        bool sound;
+    } told = {}; // that the film has some which can't be played
 
     bool isFile() const { return obj.uiDecMode == VDEC_DEC_MODE_FILE; }
 };
@@ -88,7 +90,7 @@ bool pace(DecodeReader &reader, DEC_PACE &pace, const DEM_BUF &frame, u32 margin
     return waitWithFrame(reader, wait - std::min(wait, lead));
 }
 
-/** Says once for each film what of it is left out. */
+/** Says once for each film what of it can't be played. */
 void tellFault(bool &isTold, const char *fault)
 {
     if (!std::exchange(isTold, true))
@@ -184,7 +186,7 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
     const bool canWait = reader.isFile() && !frame.isTimeGuessed;
     AUDIO_TB_DATA record = {obj.chan, frame.encType, frame.addr, frame.dataLen};
     if (const char *fault = dsp::findSoundFault(record)) {
-        tellFault(reader.isSoundFaultTold, fault);
+        tellFault(reader.told.sound, fault);
         return false;
     }
     return playSound(reader, record, canWait ? filmSoundRetries : soundRetries);
@@ -262,7 +264,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     if (!hasDecoder || !obj.started)
         return;
     if (!frame.hdrReady) {
-        tellFault(reader.isPictureFaultTold, "its pictures are not in 8 bits and 4:2:0");
+        tellFault(reader.told.pictures, "its pictures have no parameter sets of 8 bits and 4:2:0");
         return;
     }
     if (Vdec_drvOpenDecLog(obj.chan))
@@ -278,7 +280,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     const char *fault =
         isFirst ? dsp::findPictureFault(picture, {frame.bodyAddr, frame.bodyLen}) : nullptr;
     if (fault) {
-        tellFault(reader.isPictureFaultTold, fault);
+        tellFault(reader.told.pictures, fault);
         obj.waitIFrame = 1;
         return;
     }
@@ -340,7 +342,7 @@ bool playFirst(DecodeReader &reader)
     showReadIdx(reader);
     if (isNextFilm) { // it begins with a key frame
         reader.film = first.film;
-        reader.isPictureFaultTold = reader.isSoundFaultTold = false;
+        reader.told = {};
         reader.obj.waitIFrame = 1;
     }
     if (first.frame.bufType == DEM_BUF_VIDEO)
@@ -434,7 +436,7 @@ u32 takeStep(DecodeReader &reader)
         reader.videoPace = reader.audioPace = {};
         reader.waiting = {};
         reader.film = 0;
-        reader.isPictureFaultTold = reader.isSoundFaultTold = false;
+        reader.told = {};
         reader.readIdx = obj.readIdx % obj.bufLen;
     }
     if (!reader.waiting.isFirstDue()) {

@@ -127,7 +127,7 @@ u32 readMinf(ISODEMUX_CTX &ctx, IsoBox box)
     return walkBoxes(ctx, box.payload(), readers);
 }
 
-/** All headers of films and tracks begin alike: with two dates. What stands behind them? */
+/** The headers of films and tracks begin alike, with two dates. Answers what stands behind them. */
 u32 readBehindDates(ByteReader &in, bool isLong)
 {
     in.skip(isLong ? 19 : 11);
@@ -408,31 +408,26 @@ void chooseTracks(ISODEMUX_CTX &ctx)
         const u32 codec = codecOf(track);
         const bool isForFiles = codec == ISO_VIDEO_MPG4 || codec == ISO_AUDIO_MP3;
         const bool isPlayed = track.isRead && (ctx.mode == ISODEMUX_INPUT_FILE || !isForFiles);
-        if (isPlayed && stream.track < 0 && (track.chunks.count != 0 || !isListed)) {
+        if (!isPlayed) {
+            stream.unknown = codec;
+        } else if (stream.track < 0 && (track.chunks.count != 0 || !isListed)) {
             stream.track = static_cast<i32>(i);
             continue;
         }
-        stream.unknown = isPlayed ? stream.unknown : codec;
         track.handler = 0;
     }
 }
 
-/** What somebody misses who plays the film. */
-void tellMissing(const ISODEMUX_FILM &film)
+/** Says so when no track of a kind can be played, although the film has some. */
+void tellUnknown(const ISODEMUX_STREAM &stream, const char *kind)
 {
-    const ISODEMUX_STREAM &video = film.streams[isoVideo];
-    for (const ISODEMUX_STREAM *stream : {&video, &film.streams[isoAudio]}) {
-        if (stream->track >= 0 || stream->unknown == 0)
-            continue;
-        char letters[5] = {};
-        ByteWriter(reinterpret_cast<u8 *>(letters)).word(stream->unknown);
-        std::ranges::replace_if(
-            letters, [](char c) { return c != 0 && !isprint(u8(c)); }, '?');
-        LOG_WARN("mp4 film has %s in '%s', which can't be played",
-                 stream == &video ? "pictures" : "sound", letters);
-    }
-    if (video.track < 0 && video.unknown == 0)
-        LOG_WARN("mp4 film has no pictures, and is heard only with DEC_STREAM_SOUND_ONLY");
+    if (stream.track >= 0 || stream.unknown == 0)
+        return;
+    char letters[5] = {};
+    for (u32 i = 0; i < 4; i++)
+        if (const u8 letter = u8(stream.unknown >> (24 - 8 * i)))
+            letters[i] = isprint(letter) ? char(letter) : '?';
+    LOG_WARN("mp4 film has %s in '%s', which can't be played", kind, letters);
 }
 
 void readMp4v(ISODEMUX_TRACK &track)
@@ -553,8 +548,13 @@ u32 readIndex(ISODEMUX_CTX &ctx, std::span<const u8> moov)
         film.hasFragments = 0;
     }
     chooseTracks(ctx);
-    if (ctx.mode != ISODEMUX_INPUT_FILE)
-        tellMissing(film);
+    if (ctx.mode != ISODEMUX_INPUT_FILE) {
+        const ISODEMUX_STREAM &video = film.streams[isoVideo];
+        tellUnknown(video, "pictures");
+        tellUnknown(film.streams[isoAudio], "sound");
+        if (video.track < 0 && video.unknown == 0)
+            LOG_WARN("mp4 film has no pictures, and is heard only with DEC_STREAM_SOUND_ONLY");
+    }
     const bool isPlayed = std::ranges::any_of(film.streams, [](auto &s) { return s.track >= 0; });
     return isPlayed ? summarize(ctx) : u32{ISODEMUX_ERR_UNSUPPORT};
 }

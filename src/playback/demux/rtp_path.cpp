@@ -154,12 +154,12 @@ void takeOutput(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
 }
 
 /** Says once what is missing of a stream from which nothing has come. */
-void tellMissing(DEM_CHN &chn, u8 type, u32 status)
+void tellMissing(DEM_CHN &chn, u8 typeByte, u32 status)
 {
     constexpr u32 firstControl = 72, lastControl = 76; // RTCP, between the packets
     constexpr u32 mostUnknown = 250; // the first key picture of a live stream may be still to come
-    const u32 payloadType = type & 0x7F;
-    const bool isPictureEnd = type != payloadType;
+    const u32 payloadType = typeByte & 0x7F;
+    const bool isPictureEnd = typeByte != payloadType; // the marker
     const bool isControl = payloadType >= firstControl && payloadType <= lastControl;
     if (!isControl && !findPayloadType(&PayloadType::number, payloadType)) {
         if (!std::exchange(chn.isFaultTold, 1))
