@@ -39,6 +39,7 @@ enum VDEC_DEC_MODE : u32 {
  *   -c:v libx264 -pix_fmt yuv420p
  * - They are no larger than 1920 x 1088:
  *   -vf scale=1920:1080:force_original_aspect_ratio=decrease:force_divisible_by=2
+ * - None has more than 1 MiB when it is coded: -maxrate 8M -bufsize 8M
  * - Sound is G.711 or AAC of 8,000 to 48,000 Hz, whose first channel is heard:
  *   -c:v copy -c:a aac -ac 1 -ar 48000
  * - MP4 films have their index first, `moov` before `mdat`: -movflags +faststart

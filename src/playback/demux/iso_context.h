@@ -16,6 +16,7 @@ constexpr u32 isoPathMax = 4096;
 constexpr u32 isoEntryMax = 4096;
 constexpr u32 isoConfigMax = 1024;
 constexpr u32 isoBufferSize = 2 << 20; // index and frame of a stream, each
+constexpr u32 isoFrameMax = 1 << 20;   // of a stream: its reader takes no more
 
 /** What a track carries; ties go to the earlier. One track of each kind is played. */
 enum IsoKind : u32 { isoVideo, isoAudio, isoText, isoHint, isoKindCount };
@@ -238,8 +239,8 @@ constexpr u32 isoFilmBegins = 1;
 
 /** Moves the window to the next box of a type. */
 u32 find_key_box(ISODEMUX_CTX &ctx, u32 type);
-/** Says once for each film which part of it has no room in memory. */
-void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size);
+/** Says once for each film that a part of it has more than `most` bytes. */
+void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size, u32 most = isoBufferSize);
 /** Copies the box that was found to the start of the index buffer. */
 u32 get_index_data(ISODEMUX_CTX &ctx);
 /** Finds the next `mdat` and enters it. `length` is that of its payload, ~0 when it is open. */

@@ -140,8 +140,10 @@ u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
     film.output.decodeTime = decodeTimeOf(film.tracks[frame.track], frame.sample);
     if (frame.status == ISODEMUX_OK)
         frame.status = get_sample_description(ctx, frame.track, frame.size);
-    if (frame.size > isoBufferSize)
-        frame.status = ISODEMUX_ERR_FORMAT;
+    if (frame.size > isoFrameMax) {
+        tellTooLarge(film, "a frame", frame.size, isoFrameMax);
+        frame.status = ISODEMUX_ERR_UNSUPPORT;
+    }
     return ISODEMUX_OK;
 }
 
@@ -233,11 +235,11 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
     return ISODEMUX_NEED_DATA;
 }
 
-void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size)
+void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size, u32 most)
 {
     if (!std::exchange(film.isFaultTold, 1))
         LOG_WARN("mp4 film has %s of %llu bytes, which can't be played: more than %u", part, size,
-                 isoBufferSize);
+                 most);
 }
 
 u32 get_index_data(ISODEMUX_CTX &ctx)
