@@ -46,7 +46,7 @@ enum VDEC_DEC_MODE : u32 {
  * - The index has up to 2 MiB, which is enough for 40 minutes, and so has each fragment. Longer
  *   films: -c copy -movflags empty_moov+default_base_moof -frag_duration 1000000
  * - Program streams have the device's own descriptors in their map, as the device records them.
- * - RTP has its films as payload type 96, with parameter sets: -bsf:v h264_mp4toannexb
+ * - H.264 over RTP has payload type 96 and parameter sets: -bsf:v h264_mp4toannexb
  * - AAC over RTP counts as 8,000 Hz, mono, unless descriptors of the sender tell otherwise.
  *
  * Of several languages in an MP4 film the first one is heard, and subtitles are not shown. A film

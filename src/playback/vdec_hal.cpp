@@ -514,8 +514,10 @@ const char *dsp::findPictureFault(const SAL_FRAME_BUF &key, std::span<const u8> 
         return nullptr;
     const u8 *unit = &body[::startCodeLength];
     const bool isKey = h264Codec.nal.isKeySlice(h264Codec.nal.type(*unit));
-    return isKey && !canBeginWith(unit) ? "its key pictures have slices of another type than 7"
-                                        : nullptr;
+    const bool isFirst = unit[1] & 0x80; // of the picture's slices: it can have been lost
+    return isKey && isFirst && !canBeginWith(unit)
+               ? "its key pictures have slices of another type than 7"
+               : nullptr;
 }
 
 i32 Vdec_halProc(VDEC_HAL_CTRL *hal, const SAL_FRAME_BUF *in)

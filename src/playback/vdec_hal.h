@@ -60,8 +60,7 @@ i32 Vdec_halIsBindDest(VDEC_HAL_CTRL *hal, const VDEC_BIND_PRM *dest, u32 mode);
 
 namespace dsp {
 
-/** Why a film with such a key picture can't be shown; null when it can. `body`: without its sets.
- */
+/** Why no film can begin with this key picture; null when one can. `body` has no parameter sets. */
 const char *findPictureFault(const SAL_FRAME_BUF &key, std::span<const u8> body);
 
 } // namespace dsp
