@@ -433,10 +433,10 @@ u32 takeStep(DecodeReader &reader)
     const VDEC_DEMUX_OBJ &obj = reader.obj;
     if (reader.resets != obj.resets) { // another stream
         reader.resets = obj.resets;
+        reader.told = {};
         reader.videoPace = reader.audioPace = {};
         reader.waiting = {};
         reader.film = 0;
-        reader.told = {};
         reader.readIdx = obj.readIdx % obj.bufLen;
     }
     if (!reader.waiting.isFirstDue()) {
