@@ -33,11 +33,24 @@ enum VDEC_DEC_MODE : u32 {
 };
 
 /**
- * What a stream has to be like:
- * - MP4 films have their index first, `moov` before `mdat` (ffmpeg: -movflags +faststart).
+ * What a stream has to be like, with the options by which ffmpeg makes it so. For each film a log
+ * line tells what is missing.
+ * - Pictures are H.264 or H.265 in 8 bits and 4:2:0, key pictures of H.264 with slices of type 7:
+ *   -c:v libx264 -pix_fmt yuv420p
+ * - They are no larger than 1920 x 1088:
+ *   -vf scale=1920:1080:force_original_aspect_ratio=decrease:force_divisible_by=2
+ * - None has more than 1 MiB when it is coded: -maxrate 8M -bufsize 8M
+ * - Sound is G.711 or AAC of 8,000 to 48,000 Hz, whose first channel is heard:
+ *   -c:v copy -c:a aac -ac 1 -ar 48000
+ * - MP4 films have their index first, `moov` before `mdat`: -movflags +faststart
+ * - The index has up to 2 MiB, which is enough for 40 minutes, and so has each fragment. Longer
+ *   films: -c copy -movflags empty_moov+default_base_moof -frag_duration 1000000
  * - Program streams have the device's own descriptors in their map, as the device records them.
+ * - H.264 over RTP has payload type 96 and parameter sets: -bsf:v h264_mp4toannexb
  * - AAC over RTP counts as 8,000 Hz, mono, unless descriptors of the sender tell otherwise.
- * A log line tells what is missing.
+ *
+ * Of several languages in an MP4 film the first one is heard, and subtitles are not shown. A film
+ * without pictures is heard with DEC_STREAM_SOUND_ONLY.
  *
  * With B pictures the decoder gives each picture only with a later one, and keeps the last two:
  * slides do without them (ffmpeg: -bf 0).

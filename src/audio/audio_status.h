@@ -181,9 +181,8 @@ struct AUDIO_STREAM_SOUND {
     u32 enType; // AUDIO_ENC_TYPE of all bytes below
     u32 sampleRate;
     u32 isNew; // 1: they begin a stream; cleared by the playback thread, whose decoder begins anew
-    u32 isRefused; // 1: the stream has a codec that is not played, and this was told
-    u32 lastTime;  // when the last of them came, in milliseconds
-    u32 time;      // how long they sound, in microseconds; known of AAC only
+    u32 lastTime; // when the last of them came, in milliseconds
+    u32 time;     // how long they sound, in microseconds; known of AAC only
     u32 fill;
     u8 data[16 << 10]; // a few frames of AAC, however long they are
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "audio/audio_status.h"
 #include "pack/adts.h"
@@ -64,7 +63,6 @@ void beginStream(AUDIO_STREAM_SOUND &sound)
 {
     sound.fill = sound.time = 0;
     sound.isNew = 1;
-    sound.isRefused = 0;
 }
 
 } // namespace
@@ -73,6 +71,16 @@ u32 dsp::findSoundType(u32 code)
 {
     auto codec = std::ranges::find(codecs, code, &Codec::code);
     return codec == std::end(codecs) ? 0 : u32{codec->enType};
+}
+
+const char *dsp::findSoundFault(const AUDIO_TB_DATA &frame)
+{
+    const u32 enType = findSoundType(frame.codec);
+    if (enType == 0)
+        return "its sound is in a codec that is not played";
+    if (findRate(enType, frame) == 0 && adtsSampleRate({frame.data, frame.len}) != 0)
+        return "its sound has less than 8,000 or more than 48,000 samples a second";
+    return nullptr;
 }
 
 void dsp::playStreamSound(u32 chan, u32 output)
@@ -131,11 +139,7 @@ i32 Audio_drvTBDataExchange(u32 chan, const AUDIO_TB_DATA *frame)
     AUDIO_STREAM_SOUND &sound = g_stAudioDrvStatus.dnLine[chan].stAudTbDn;
     const u32 enType = dsp::findSoundType(frame->codec);
     if (enType == 0) {
-        std::unique_lock guard(sound.lock);
-        const bool isTold = std::exchange(sound.isRefused, 1);
-        guard.unlock();
-        if (!isTold)
-            LOG_ERROR("enType error: %x!!!", frame->codec);
+        LOG_ERROR("enType error: %x!!!", frame->codec);
         return -1;
     }
     const u32 sampleRate = findRate(enType, *frame);

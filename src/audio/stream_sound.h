@@ -25,6 +25,9 @@ namespace dsp {
 /** The AUDIO_ENC_TYPE of a demultiplexer's code; 0 for one that is not played. */
 u32 findSoundType(u32 code);
 
+/** Why the sound of such a frame can't be played; null when it can. */
+const char *findSoundFault(const AUDIO_TB_DATA &frame);
+
 /** Plays the stream of a channel on this output. */
 void playStreamSound(u32 chan, u32 output);
 /** Ends it; what waits is never heard. */

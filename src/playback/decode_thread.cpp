@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <utility>
 
 #include "audio/stream_sound.h"
 #include "dsp/codec.h"
@@ -14,6 +15,7 @@
 #include "playback/demux/demux.h"
 #include "playback/ring_readers.h"
 #include "playback/vdec_drv.h"
+#include "playback/vdec_hal.h"
 #include "playback/waiting_frames.h"
 #include "system/capabilities.h"
 #include "system/shared_ring.h"
@@ -41,6 +43,10 @@ struct DecodeReader {
     u32 readIdx = 0;                      // where the demultiplexer reads
     u32 resets = 0;
     u32 emptyReads = 0;
+    struct {
+        bool pictures;
+        bool sound;
+    } told = {}; // that the film has some which can't be played
 
     bool isFile() const { return obj.uiDecMode == VDEC_DEC_MODE_FILE; }
 };
@@ -82,6 +88,13 @@ bool pace(DecodeReader &reader, DEC_PACE &pace, const DEM_BUF &frame, u32 margin
                                        isMp4 ? dsp::longestSlideMs : dsp::longestFilmIntervalMs,
                                        isSorted(reader) ? &other : nullptr);
     return waitWithFrame(reader, wait - std::min(wait, lead));
+}
+
+/** Says once for each film what of it can't be played. */
+void tellFault(bool &isTold, const char *fault)
+{
+    if (!std::exchange(isTold, true))
+        LOG_WARN("stream can't be played as a whole: %s", fault);
 }
 
 // --- Encryption ----------------------------------------------------------------------------------
@@ -172,6 +185,10 @@ bool takeSound(DecodeReader &reader, const DEM_BUF &frame)
     // Sound that is played at a wrong rate would hold up a film for good.
     const bool canWait = reader.isFile() && !frame.isTimeGuessed;
     AUDIO_TB_DATA record = {obj.chan, frame.encType, frame.addr, frame.dataLen};
+    if (const char *fault = dsp::findSoundFault(record)) {
+        tellFault(reader.told.sound, fault);
+        return false;
+    }
     return playSound(reader, record, canWait ? filmSoundRetries : soundRetries);
 }
 
@@ -244,8 +261,12 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
         return;
     obj.waitIFrame = 0;
     const bool hasDecoder = dsp::decodesVideo() && obj.chan < VDEC_DRV_MAX_CHN;
-    if (!frame.hdrReady || !hasDecoder || !obj.started)
+    if (!hasDecoder || !obj.started)
         return;
+    if (!frame.hdrReady) {
+        tellFault(reader.told.pictures, "its pictures have no parameter sets of 8 bits and 4:2:0");
+        return;
+    }
     if (Vdec_drvOpenDecLog(obj.chan))
         LOG_ERROR("w %d h %d [ 0x%x 0x%x 0x%x 0x%x 0x%x ]", frame.width, frame.height,
                   frame.addr[0], frame.addr[1], frame.addr[2], frame.addr[3], frame.addr[4]);
@@ -256,6 +277,13 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     picture.bufLen = frame.dataLen;
     picture.pts = frame.timeMs;
     picture.dataFormat = type;
+    const char *fault =
+        isFirst ? dsp::findPictureFault(picture, {frame.bodyAddr, frame.bodyLen}) : nullptr;
+    if (fault) {
+        tellFault(reader.told.pictures, fault);
+        obj.waitIFrame = 1;
+        return;
+    }
     if (Vdec_drvProc(obj.chan, &picture) != 0) {
         obj.waitIFrame = 1;
         LOG_ERROR("Vdec_drvProc frame error");
@@ -314,6 +342,7 @@ bool playFirst(DecodeReader &reader)
     showReadIdx(reader);
     if (isNextFilm) { // it begins with a key frame
         reader.film = first.film;
+        reader.told = {};
         reader.obj.waitIFrame = 1;
     }
     if (first.frame.bufType == DEM_BUF_VIDEO)
@@ -404,6 +433,7 @@ u32 takeStep(DecodeReader &reader)
     const VDEC_DEMUX_OBJ &obj = reader.obj;
     if (reader.resets != obj.resets) { // another stream
         reader.resets = obj.resets;
+        reader.told = {};
         reader.videoPace = reader.audioPace = {};
         reader.waiting = {};
         reader.film = 0;

@@ -233,6 +233,18 @@ i32 Vdec_halAllocBuf(VDEC_BS_BUF &buf)
 
 // --- Coded frames --------------------------------------------------------------------------------
 
+bool hasRoom(const SAL_FRAME_BUF &picture)
+{
+    return u64(picture.width) * picture.height <= maxPixels;
+}
+
+/** The unit begins with an H.264 picture only when its first slice says that all are alike. */
+bool canBeginWith(const u8 *keySlice)
+{
+    constexpr u8 wholePicture = 0x88;
+    return keySlice[1] == wholePicture;
+}
+
 /** Takes the parameter sets off a frame. Encoders send them with other frames, too. */
 i32 splitSets(CodedFrame &frame, const SetsForm &form)
 {
@@ -241,11 +253,8 @@ i32 splitSets(CodedFrame &frame, const SetsForm &form)
         const u8 *unit = rest.data() + dsp::startCodeLength(rest);
         const u32 type = form.nal.type(*unit);
         if (form.nal.isSlice(type)) {
-            // The unit begins with an H.264 picture only when its first slice says that all are
-            // alike.
-            constexpr u8 wholePicture = 0x88;
             frame.isKey = form.nal.isKeySlice(type);
-            if (frame.isKey && form.codec == SOC_CODEC_H264 && unit[1] != wholePicture) {
+            if (frame.isKey && form.codec == SOC_CODEC_H264 && !canBeginWith(unit)) {
                 LOG_ERROR("I Frame Slice Type is error !!!");
                 return -1;
             }
@@ -497,13 +506,27 @@ i32 Vdec_halStopChn(VDEC_HAL_CTRL *hal)
     return 0;
 }
 
+const char *dsp::findPictureFault(const SAL_FRAME_BUF &key, std::span<const u8> body)
+{
+    if (!hasRoom(key))
+        return "its pictures are too large";
+    if (key.dataFormat != VIDEO_ENC_TYPE_H264 || body.size() <= unitHead)
+        return nullptr;
+    const u8 *unit = &body[::startCodeLength];
+    const bool isKey = h264Codec.nal.isKeySlice(h264Codec.nal.type(*unit));
+    const bool isFirst = unit[1] & 0x80; // of the picture's slices: it can have been lost
+    return isKey && isFirst && !canBeginWith(unit)
+               ? "its key pictures have slices of another type than 7"
+               : nullptr;
+}
+
 i32 Vdec_halProc(VDEC_HAL_CTRL *hal, const SAL_FRAME_BUF *in)
 {
     if (!hal || !in) {
         LOG_ERROR(hal ? "pFrameIn Error." : "handle Error.");
         return -1;
     }
-    if (in->width == 0 || in->height == 0 || u64(in->width) * in->height > maxPixels) {
+    if (in->width == 0 || in->height == 0 || !hasRoom(*in)) {
         LOG_ERROR("frameParam Error.(width:%d height:%d)", in->width, in->height);
         return -1;
     }

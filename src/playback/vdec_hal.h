@@ -5,6 +5,8 @@
 // pulled from one thread, and may be put back from any.
 #pragma once
 
+#include <span>
+
 #include "dsp/types.h"
 #include "platform/frame.h"
 
@@ -55,3 +57,10 @@ i32 Vdec_halClearVdecFrame(VDEC_HAL_CTRL *hal);
 i32 Vdec_halSetOutChnAttr(VDEC_HAL_CTRL *hal, u32 width, u32 height);
 i32 Vdec_halIsBindDest(VDEC_HAL_CTRL *hal, const VDEC_BIND_PRM *dest, u32 mode); // 1, else unbind
 }
+
+namespace dsp {
+
+/** Why no film can begin with this key picture; null when one can. `body` has no parameter sets. */
+const char *findPictureFault(const SAL_FRAME_BUF &key, std::span<const u8> body);
+
+} // namespace dsp

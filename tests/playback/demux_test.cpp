@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "pack/packer.h"
+#include "platform/log.h"
 #include "playback/demux/channel.h"
 #include "tests/support/clip.h"
 #include "tests/support/log.h"
@@ -499,16 +500,38 @@ TEST(Demux, ForeignDataIsToldOnce)
     EXPECT_EQ(test::logged("search rtp packet failed"), 1U);
 }
 
-TEST(Demux, AFilmThatCannotBeReadSaysSoOnce)
+TEST(Demux, EachFilmSaysOnceWhatCannotBePlayed)
 {
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
-    Bytes film = clip.film; // its first track is none that can be read
-    const Bytes pictures = {'v', 'i', 'd', 'e'};
-    memcpy(&*std::ranges::search(film, pictures).begin(), "sbtl", 4);
-    Ring ring(10007, DEM_MP4, DEM_MP4);
-    ring.play(join({film, clip.film}));
-    EXPECT_EQ(test::logged("ISODemux_Process failed"), 1U);
-    expectClip(ring.frames, clip, "the next film");
+    Log4j_setRecordLevel(LOG_LEVEL_WARN);
+    constexpr struct {
+        std::string_view box;
+        i32 offset; // from its name
+        std::string_view change;
+        const char *line;
+        bool hasFragments = false;
+    } cases[] = {
+        {"vide", 0, "sbtl", "has no pictures"},  {"avc1", 0, "vp09", "pictures in 'vp09'"},
+        {"mp4a", 0, "Opus", "sound in 'Opus'"},  {"moov", -4, "\x01", "an index of"},
+        {"mvhd", -4, "\x01", "a damaged index"}, {"trun", 16, "\x7F", "a fragment of", true},
+    };
+    for (const auto &[box, offset, change, line, hasFragments] : cases) {
+        SCOPED_TRACE(line);
+        Bytes film = hasFragments ? clip.fragmentedFilm : clip.film;
+        for (auto at = film.begin();; at++) {
+            at = std::search(at, film.end(), box.begin(), box.end());
+            if (at == film.end())
+                break;
+            std::ranges::copy(change, at + offset);
+        }
+        Ring ring(10007, DEM_MP4, DEM_MP4);
+        ring.play(join({film, film}));
+        EXPECT_EQ(test::logged(line), 2U);
+        EXPECT_EQ(test::logged("ISODemux_Process failed"), 0U);
+        ring.frames.clear();
+        ring.play(clip.film);
+        expectClip(ring.frames, clip, "the next film");
+    }
 }
 
 TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)

@@ -173,6 +173,19 @@ TEST(HostFilm, SaysOnceWhyItIsNotShown)
     for (u8 i = 0; i < 100; i++)
         packets.insert(packets.end(), {0x80, 0x60, 0, i, 0, 0, 0, 0, 1, 2, 3, 4, 0x41, 5, 6, 7});
     play(STREAM_PACK_RTP, packets, "without a prefix");
+    packets.clear();
+    for (u8 i = 0; i < 100; i++)
+        packets.insert(packets.end(),
+                       {'$', 0, 0, 16, 0x80, 97, 0, i, 0, 0, 0, 0, 1, 2, 3, 4, 0x41, 5, 6, 7});
+    play(STREAM_PACK_RTP, packets, "payload type 97");
+    std::vector<u8> otherSlices = test::makeClip(VIDEO_ENC_TYPE_H264).film;
+    constexpr u8 keySlice[] = {0x65, 0x88};
+    for (auto at = otherSlices.begin(); at != otherSlices.end();) {
+        at = std::search(at, otherSlices.end(), keySlice, std::end(keySlice));
+        if (at != otherSlices.end())
+            *++at = 0xB8; // of type 2
+    }
+    play(STREAM_PACK_MP4, otherSlices, "slices of another type");
 }
 
 } // namespace

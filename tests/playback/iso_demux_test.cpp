@@ -203,6 +203,18 @@ TEST(IsoDemux, PassesOverWhatIsNotRead)
     }
 }
 
+TEST(IsoDemux, PlaysTheFirstTrackOfAKind)
+{
+    const test::Clip &clip = h264Clip();
+    for (Bytes film : {clip.film, clip.fragmentedFilm, clip.mixedFilm}) {
+        memcpy(&film[find(film, "soun")], "vide", 4);
+        const Played played = playStream(film, 4000);
+        EXPECT_TRUE(played.failures.empty());
+        EXPECT_TRUE(played.sounds.empty());
+        EXPECT_EQ(played.pictures.size(), clip.pictures.size());
+    }
+}
+
 /** The first unit of the clip, which is encoder information, becomes a delimiter. */
 TEST(IsoDemux, PutsParameterSetsAtADelimiter)
 {
@@ -480,6 +492,23 @@ Bytes makeIndex(const Bytes &times, const Bytes &sizes, const Bytes &runs, const
     const Bytes media = join({box("mdhd", words({0, 0, 0, 1000, 1000, 0})), box("hdlr", handler),
                               box("minf", box("stbl", tables))});
     return box("moov", box("trak", box("mdia", media)));
+}
+
+/** Fragments name tracks by the numbers of their headers. */
+TEST(IsoDemux, FindsItsTracksBehindManySubtitles)
+{
+    const test::Clip &clip = h264Clip();
+    Bytes film = clip.fragmentedFilm;
+    const size_t index = find(film, "moov") - 4;
+    const size_t track = find(film, "trak") - 4;
+    const auto at = [&film](size_t place) { return film.begin() + static_cast<long>(place); };
+    Bytes subtitle(at(track), at(find(film, "trak", track + 8) - 4));
+    memcpy(&subtitle[find(subtitle, "vide")], "sbtl", 4);
+    subtitle[find(subtitle, "tkhd") + 19] = 3; // the number
+    const Bytes subtitles = repeat(8, subtitle);
+    film.insert(at(track), subtitles.begin(), subtitles.end());
+    std::ranges::copy(words({find(film, "moof") - 4 - index}), at(index));
+    expectClip(playStream(film, 4000), clip, ISO_VIDEO_H264);
 }
 
 TEST(IsoDemux, TakesNoLongerThanAFilmIs)

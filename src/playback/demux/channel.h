@@ -113,8 +113,10 @@ struct DEM_CHN {
     u32 keyState; // DEM_KEY_STATE
     u32 isfrmOut; // a frame waits for DEM_OutData
     u32 hdrReady;
-    u32 isForeign; // a program stream without the device's descriptors
-    u32 isBegun;   // RTP: the first packet has been looked at
+    u32 isFaultTold;  // why nothing, or not all, of the stream can be played
+    u32 unknownCount; // RTP: pictures whose codec nobody has told
+    u32 isSpsRefused; // the last sequence parameter set can't be read, and this was told
+    u32 isBegun;      // RTP, MP4: the first bytes have been looked at
 };
 
 /** A piece of the stream, from whichever library. */

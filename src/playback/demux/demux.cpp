@@ -129,7 +129,7 @@ void resetFrames(DEM_CHN &chn)
     chn.outDataLen = chn.audDataLen = chn.prvtDataLen = 0;
     chn.readIdx = chn.writeIdx = chn.unreadLen = 0;
     chn.isfrmOut = chn.hdrReady = chn.keyState = 0;
-    chn.isForeign = chn.isBegun = 0;
+    chn.isFaultTold = chn.unknownCount = chn.isSpsRefused = chn.isBegun = 0;
     chn.frame = {};
     chn.frame.dataAddr = chn.frmOutBuf;
 }

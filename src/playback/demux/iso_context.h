@@ -11,13 +11,14 @@
 
 namespace dsp {
 
-constexpr u32 isoTrackMax = 4;
+constexpr u32 isoTrackMax = 16;
 constexpr u32 isoPathMax = 4096;
 constexpr u32 isoEntryMax = 4096;
 constexpr u32 isoConfigMax = 1024;
 constexpr u32 isoBufferSize = 2 << 20; // index and frame of a stream, each
+constexpr u32 isoFrameMax = 1 << 20;   // of a stream: its reader takes no more
 
-/** What a track carries; ties go to the earlier. */
+/** What a track carries; ties go to the earlier. One track of each kind is played. */
 enum IsoKind : u32 { isoVideo, isoAudio, isoText, isoHint, isoKindCount };
 
 } // namespace dsp
@@ -42,7 +43,9 @@ struct ISODEMUX_CURSOR {
 };
 
 struct ISODEMUX_TRACK {
-    u32 handler; // 0: free, or dropped
+    u32 number;  // by which fragments call it
+    u32 handler; // 0: free, or not played
+    u32 isRead;
     u32 timescale;
     u64 duration;
     u64 begin;      // its part before is not to be played
@@ -77,8 +80,9 @@ struct ISODEMUX_TRACK {
 };
 
 struct ISODEMUX_STREAM {
-    i32 track; // -1: none
-    u32 next;  // sample
+    i32 track;   // -1: none
+    u32 unknown; // four letters: the codec of a track that can't be played; 0: there is none
+    u32 next;    // sample
     u32 timeMs;
     u64 elapsed; // in fragments, units of the track
 };
@@ -100,7 +104,7 @@ struct ISODEMUX_FILM {
     // Streams.
     u32 isPlain;      // the next samples are those that the index lists
     u32 hasFragments; // behind them
-    u32 isMediaFirst; // before the index: nothing can be shown
+    u32 isFaultTold;  // why nothing, or not all, can be played
     u32 isIndexFound;
     u32 isIndexRead;
     u32 isUnreadable;
@@ -187,6 +191,8 @@ u32 findIndex(FILE *file, u64 &offset, u64 &size);
 /** Reads the payload of a film's `moov`, which has to stay where it is. */
 u32 readIndex(ISODEMUX_CTX &ctx, std::span<const u8> moov);
 IsoKind kindOf(u32 handler);
+/** The place of a track that fragments call by its number; isoTrackMax for none. */
+u32 findTrack(const ISODEMUX_FILM &film, u32 number);
 /** Sets the output's codec fields for a sample of `size` bytes. */
 u32 get_sample_description(ISODEMUX_CTX &ctx, u32 track, u32 size);
 /** Channels and rate, as the entry of a sound track has them. */
@@ -233,6 +239,8 @@ constexpr u32 isoFilmBegins = 1;
 
 /** Moves the window to the next box of a type. */
 u32 find_key_box(ISODEMUX_CTX &ctx, u32 type);
+/** Says once for each film that a part of it has more than `most` bytes. */
+void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size, u32 most = isoBufferSize);
 /** Copies the box that was found to the start of the index buffer. */
 u32 get_index_data(ISODEMUX_CTX &ctx);
 /** Finds the next `mdat` and enters it. `length` is that of its payload, ~0 when it is open. */

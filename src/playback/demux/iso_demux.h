@@ -11,7 +11,7 @@ enum ISODEMUX_STATUS : u32 {
     ISODEMUX_FRAG_END = 3, // a part of the film is over, or another film begins: call again
     ISODEMUX_ERR_PARAM = 0x80000001,
     ISODEMUX_ERR_FILE = 0x80000002,
-    ISODEMUX_ERR_UNSUPPORT = 0x80000003,
+    ISODEMUX_ERR_UNSUPPORT = 0x80000003, // of a stream: a log line has said what
     ISODEMUX_ERR_BUF_OVER = 0x80000004,
     ISODEMUX_ERR_NALU = 0x80000005,
     ISODEMUX_END = 0x80000006,

@@ -103,8 +103,8 @@ u32 read_tfhd_box(ISODEMUX_CTX &ctx, IsoBox box)
     ISODEMUX_FILM &film = ctx.film;
     ByteReader in(box.payload());
     const u32 flags = in.word();
-    const u32 index = in.word() - 1;
-    if (!in.isWhole() || index >= isoTrackMax) // a track that is not read has a record, too
+    const u32 index = findTrack(film, in.word());
+    if (!in.isWhole() || index == isoTrackMax)
         return ISODEMUX_ERR_FORMAT;
     film.fragment.track = index;
     auto &run = film.tracks[index].run;
@@ -176,8 +176,10 @@ u32 parse_frag_index(ISODEMUX_CTX &ctx)
         u32 status = get_index_data(ctx);
         if (status == ISODEMUX_OK)
             status = read_moof_box(ctx);
-        if (status == ISODEMUX_OK && fragment.total > isoBufferSize - fragment.indexSize)
-            status = ISODEMUX_ERR_FORMAT;
+        if (status == ISODEMUX_OK && fragment.total > isoBufferSize - fragment.indexSize) {
+            tellTooLarge(ctx.film, "a fragment", fragment.total);
+            status = ISODEMUX_ERR_UNSUPPORT;
+        }
         if (status != ISODEMUX_OK)
             return status;
         fragment.isCopied = 1;

@@ -1,11 +1,15 @@
 // Reads the index of an MP4 film: its boxes, tables and codec configurations. Tables are checked
 // here and then used where they stand.
 #include <algorithm>
+#include <cctype>
 #include <limits>
 
 #include "pack/adts.h"
 #include "pack/byte_writer.h"
+#include "platform/log.h"
 #include "playback/demux/iso_context.h"
+
+LOG_SOURCE("DSP", "demux");
 
 namespace dsp {
 namespace {
@@ -70,18 +74,13 @@ u32 readStsz(ISODEMUX_CTX &ctx, IsoBox box)
 struct EntryCodec {
     u32 type;
     u32 codec;
-    u32 ISODEMUX_OUTPUT::*field;
 };
 constexpr EntryCodec entryCodecs[] = {
-    {codecTag("avc1"), ISO_VIDEO_H264, &ISODEMUX_OUTPUT::videoCodec},
-    {codecTag("hvc1"), ISO_VIDEO_H265, &ISODEMUX_OUTPUT::videoCodec},
-    {codecTag("hev1"), ISO_VIDEO_H265, &ISODEMUX_OUTPUT::videoCodec},
-    {codecTag("mp4v"), ISO_VIDEO_MPG4, &ISODEMUX_OUTPUT::videoCodec},
-    {codecTag("mp4a"), ISO_AUDIO_AAC, &ISODEMUX_OUTPUT::audioCodec},
-    {codecTag("alaw"), ISO_AUDIO_G711A, &ISODEMUX_OUTPUT::audioCodec},
-    {codecTag("ulaw"), ISO_AUDIO_G711U, &ISODEMUX_OUTPUT::audioCodec},
-    {codecTag("text"), ISO_TEXT, &ISODEMUX_OUTPUT::textType},
-    {codecTag("rtp "), ISO_PRIVT, &ISODEMUX_OUTPUT::privateType},
+    {codecTag("avc1"), ISO_VIDEO_H264},  {codecTag("hvc1"), ISO_VIDEO_H265},
+    {codecTag("hev1"), ISO_VIDEO_H265},  {codecTag("mp4v"), ISO_VIDEO_MPG4},
+    {codecTag("mp4a"), ISO_AUDIO_AAC},   {codecTag("alaw"), ISO_AUDIO_G711A},
+    {codecTag("ulaw"), ISO_AUDIO_G711U}, {codecTag("text"), ISO_TEXT},
+    {codecTag("rtp "), ISO_PRIVT},
 };
 
 const EntryCodec *findCodec(std::span<const u8> entry)
@@ -106,11 +105,7 @@ u32 readStsd(ISODEMUX_CTX &ctx, IsoBox box)
     ISODEMUX_TRACK &track = current(ctx);
     std::ranges::copy(entries.first(size), track.entry);
     track.entryLength = size;
-    const EntryCodec *codec = findCodec(entries);
-    if (!codec)
-        return ISODEMUX_ERR_UNSUPPORT;
-    ctx.film.output.*codec->field = codec->codec;
-    return ISODEMUX_OK;
+    return findCodec(entries) ? ISODEMUX_OK : ISODEMUX_ERR_UNSUPPORT;
 }
 
 // --- Boxes ---------------------------------------------------------------------------------------
@@ -132,8 +127,8 @@ u32 readMinf(ISODEMUX_CTX &ctx, IsoBox box)
     return walkBoxes(ctx, box.payload(), readers);
 }
 
-/** The headers of films and tracks begin alike: with two dates. */
-u32 readTimescale(ByteReader &in, bool isLong)
+/** The headers of films and tracks begin alike, with two dates. Answers what stands behind them. */
+u32 readBehindDates(ByteReader &in, bool isLong)
 {
     in.skip(isLong ? 19 : 11);
     return in.word();
@@ -143,7 +138,15 @@ u32 readMvhd(ISODEMUX_CTX &ctx, IsoBox box)
 {
     ByteReader in(box.payload());
     const bool isLong = in.byte() == 1;
-    ctx.film.timescale = readTimescale(in, isLong);
+    ctx.film.timescale = readBehindDates(in, isLong);
+    return ISODEMUX_OK;
+}
+
+u32 readTkhd(ISODEMUX_CTX &ctx, IsoBox box)
+{
+    ByteReader in(box.payload());
+    const bool isLong = in.byte() == 1;
+    current(ctx).number = readBehindDates(in, isLong);
     return ISODEMUX_OK;
 }
 
@@ -152,7 +155,7 @@ u32 readMdhd(ISODEMUX_CTX &ctx, IsoBox box)
     ByteReader in(box.region);
     const bool isLong = in.byte() == 1;
     ISODEMUX_TRACK &track = current(ctx);
-    track.timescale = readTimescale(in, isLong);
+    track.timescale = readBehindDates(in, isLong);
     track.duration = in.word();
     if (isLong)
         track.duration = track.duration << 32 | in.word();
@@ -212,23 +215,18 @@ u32 readEdts(ISODEMUX_CTX &ctx, IsoBox box)
     return ISODEMUX_OK;
 }
 
-/** A track that cannot be read ends the index; those before it play. */
+/** One that can't be read has a record, too: fragments bring its data. */
 u32 readTrak(ISODEMUX_CTX &ctx, IsoBox box)
 {
-    static constexpr IsoBoxReader readers[] = {{codecTag("edts"), readEdts},
-                                               {codecTag("mdia"), readMdia}};
+    static constexpr IsoBoxReader readers[] = {
+        {codecTag("tkhd"), readTkhd}, {codecTag("edts"), readEdts}, {codecTag("mdia"), readMdia}};
     ISODEMUX_FILM &film = ctx.film;
     if (film.trackCount == isoTrackMax)
-        return ISODEMUX_ERR_UNSUPPORT;
+        return ISODEMUX_END; // those before it play
     ISODEMUX_TRACK &track = current(ctx);
-    const u32 status = walkBoxes(ctx, box.payload(), readers);
-    if (status != ISODEMUX_OK) {
-        track = {};
-        return film.trackCount == 0 ? status : ISODEMUX_END;
-    }
+    track.number = film.trackCount + 1;
+    track.isRead = walkBoxes(ctx, box.payload(), readers) == ISODEMUX_OK && findCodec(track.entry);
     track.startMs -= toMs(track.begin, track.timescale);
-    if (track.handler != 0)
-        film.streams[kindOf(track.handler)].track = static_cast<i32>(film.trackCount);
     film.trackCount++;
     return ISODEMUX_OK;
 }
@@ -237,7 +235,7 @@ u32 readTrex(ISODEMUX_CTX &ctx, IsoBox box)
 {
     ByteReader in(box.payload());
     in.skip(4);
-    const u32 track = in.word() - 1;
+    const u32 track = findTrack(ctx.film, in.word());
     in.skip(4);
     if (track < isoTrackMax) {
         ctx.film.defaults[track].duration = in.word();
@@ -254,21 +252,11 @@ u32 readMvex(ISODEMUX_CTX &ctx, IsoBox box)
     return ISODEMUX_OK;
 }
 
-void dropEmptyTracks(ISODEMUX_FILM &film)
-{
-    for (u32 i = 0; i < film.trackCount; i++) {
-        ISODEMUX_TRACK &track = film.tracks[i];
-        if (track.handler == 0 || track.chunks.count != 0)
-            continue;
-        ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
-        if (track.handler != handlers[isoVideo] && stream.track == static_cast<i32>(i))
-            stream.track = -1;
-        track.handler = 0;
-    }
-}
-
 u32 summarize(ISODEMUX_CTX &ctx)
 {
+    static constexpr u32 ISODEMUX_OUTPUT::*codecs[isoKindCount] = {
+        &ISODEMUX_OUTPUT::videoCodec, &ISODEMUX_OUTPUT::audioCodec, &ISODEMUX_OUTPUT::textType,
+        &ISODEMUX_OUTPUT::privateType};
     static constexpr u32 ISODEMUX_OUTPUT::*durations[isoKindCount] = {
         &ISODEMUX_OUTPUT::videoDuration, &ISODEMUX_OUTPUT::audioDuration,
         &ISODEMUX_OUTPUT::textDuration, &ISODEMUX_OUTPUT::privateDuration};
@@ -282,6 +270,7 @@ u32 summarize(ISODEMUX_CTX &ctx)
             return ISODEMUX_ERR_PARAM;
         const double seconds =
             hasLength ? static_cast<double>(track.duration) / track.timescale : 0;
+        film.output.*codecs[kindOf(track.handler)] = findCodec(track.entry)->codec;
         film.output.*durations[kindOf(track.handler)] =
             static_cast<u32>(std::min<double>(seconds * 1000, std::numeric_limits<u32>::max()));
         if (isVideo && hasLength)
@@ -393,6 +382,54 @@ std::span<const u8> readEsds(const ISODEMUX_TRACK &track, u32 &codec)
     return {};
 }
 
+/** The ISO_CODEC of a track; where it has none, the letters of its entry. */
+u32 codecOf(const ISODEMUX_TRACK &track)
+{
+    const std::span<const u8> entry(track.entry);
+    const EntryCodec *known = findCodec(entry);
+    u32 codec = known ? known->codec : ByteReader(entry.subspan(4)).word();
+    if (codec == ISO_AUDIO_AAC)
+        readEsds(track, codec);
+    return codec;
+}
+
+/** Of several tracks of a kind, as languages are, the first one is played that can be. */
+void chooseTracks(ISODEMUX_CTX &ctx)
+{
+    ISODEMUX_FILM &film = ctx.film;
+    const bool isListed = film.isPlain && !film.hasFragments;
+    for (ISODEMUX_STREAM &stream : film.streams)
+        stream.track = -1;
+    for (u32 i = 0; i < film.trackCount; i++) {
+        ISODEMUX_TRACK &track = film.tracks[i];
+        if (track.handler == 0)
+            continue;
+        ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
+        const u32 codec = codecOf(track);
+        const bool isForFiles = codec == ISO_VIDEO_MPG4 || codec == ISO_AUDIO_MP3;
+        const bool isPlayed = track.isRead && (ctx.mode == ISODEMUX_INPUT_FILE || !isForFiles);
+        if (!isPlayed) {
+            stream.unknown = codec;
+        } else if (stream.track < 0 && (track.chunks.count != 0 || !isListed)) {
+            stream.track = static_cast<i32>(i);
+            continue;
+        }
+        track.handler = 0;
+    }
+}
+
+/** Says so when no track of a kind can be played, although the film has some. */
+void tellUnknown(const ISODEMUX_STREAM &stream, const char *kind)
+{
+    if (stream.track >= 0 || stream.unknown == 0)
+        return;
+    char letters[5] = {};
+    for (u32 i = 0; i < 4; i++)
+        if (const u8 letter = u8(stream.unknown >> (24 - 8 * i)))
+            letters[i] = isprint(letter) ? char(letter) : '?';
+    LOG_WARN("mp4 film has %s in '%s', which can't be played", kind, letters);
+}
+
 void readMp4v(ISODEMUX_TRACK &track)
 {
     u32 codec = 0;
@@ -460,6 +497,13 @@ u32 readEntry(ISODEMUX_CTX &ctx, ISODEMUX_TRACK &track, u32 codec)
 
 } // namespace
 
+u32 findTrack(const ISODEMUX_FILM &film, u32 number)
+{
+    const std::span tracks(film.tracks, film.trackCount);
+    const auto track = std::ranges::find(tracks, number, &ISODEMUX_TRACK::number);
+    return track == tracks.end() ? isoTrackMax : static_cast<u32>(track - tracks.begin());
+}
+
 IsoKind kindOf(u32 handler)
 {
     return static_cast<IsoKind>(std::ranges::find(handlers, handler) - std::begin(handlers));
@@ -492,8 +536,6 @@ u32 readIndex(ISODEMUX_CTX &ctx, std::span<const u8> moov)
                                               {codecTag("trak"), readTrak}};
     static constexpr IsoBoxReader fragments[] = {{codecTag("mvex"), readMvex}};
     ISODEMUX_FILM &film = ctx.film;
-    for (ISODEMUX_STREAM &stream : film.streams)
-        stream.track = -1;
     const u32 status = walkBoxes(ctx, moov, tracks);
     if (status != ISODEMUX_OK && status != ISODEMUX_END)
         return status;
@@ -505,9 +547,16 @@ u32 readIndex(ISODEMUX_CTX &ctx, std::span<const u8> moov)
         film.isPlain = 1;
         film.hasFragments = 0;
     }
-    if (film.isPlain && !film.hasFragments)
-        dropEmptyTracks(film);
-    return summarize(ctx);
+    chooseTracks(ctx);
+    if (ctx.mode != ISODEMUX_INPUT_FILE) {
+        const ISODEMUX_STREAM &video = film.streams[isoVideo];
+        tellUnknown(video, "pictures");
+        tellUnknown(film.streams[isoAudio], "sound");
+        if (video.track < 0 && video.unknown == 0)
+            LOG_WARN("mp4 film has no pictures, and is heard only with DEC_STREAM_SOUND_ONLY");
+    }
+    const bool isPlayed = std::ranges::any_of(film.streams, [](auto &s) { return s.track >= 0; });
+    return isPlayed ? summarize(ctx) : u32{ISODEMUX_ERR_UNSUPPORT};
 }
 
 u32 readSoundEntry(ISODEMUX_CTX &ctx, const ISODEMUX_TRACK &track)

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <new>
+#include <utility>
 
 #include "platform/log.h"
 #include "playback/demux/iso_context.h"
@@ -51,7 +52,10 @@ u32 parse_init_index(ISODEMUX_CTX &ctx)
     film.copied = 0;
     film.isIndexRead = status == ISODEMUX_OK;
     film.isUnreadable = !film.isIndexRead;
-    return status;
+    if (film.isIndexRead || status == ISODEMUX_ERR_UNSUPPORT)
+        return status;
+    LOG_WARN("mp4 film has a damaged index, it can't be played");
+    return ISODEMUX_ERR_UNSUPPORT;
 }
 
 /** Passes over foreign bytes, unless another film begins in them. */
@@ -136,8 +140,10 @@ u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
     film.output.decodeTime = decodeTimeOf(film.tracks[frame.track], frame.sample);
     if (frame.status == ISODEMUX_OK)
         frame.status = get_sample_description(ctx, frame.track, frame.size);
-    if (frame.size > isoBufferSize)
-        frame.status = ISODEMUX_ERR_FORMAT;
+    if (frame.size > isoFrameMax) {
+        tellTooLarge(film, "a frame", frame.size, isoFrameMax);
+        frame.status = ISODEMUX_ERR_UNSUPPORT;
+    }
     return ISODEMUX_OK;
 }
 
@@ -206,10 +212,9 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
     u32 code = 0;
     for (u32 end = 4; end < unread.size(); end++) {
         code = code << 8 | unread[end];
-        if (type == codecTag("moov") && code == codecTag("mdat") && !ctx.film.isMediaFirst) {
-            ctx.film.isMediaFirst = 1;
+        if (type == codecTag("moov") && code == codecTag("mdat") &&
+            !std::exchange(ctx.film.isFaultTold, 1))
             LOG_WARN("mp4 film has mdat before moov, it can't be played");
-        }
         if (end < boxHeader - 1 || (code != type && code != codecTag("ftyp")))
             continue;
         const u32 start = end + 1 - boxHeader;
@@ -230,12 +235,22 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type)
     return ISODEMUX_NEED_DATA;
 }
 
+void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size, u32 most)
+{
+    if (!std::exchange(film.isFaultTold, 1))
+        LOG_WARN("mp4 film has %s of %llu bytes, which can't be played: more than %u", part, size,
+                 most);
+}
+
 u32 get_index_data(ISODEMUX_CTX &ctx)
 {
     ISODEMUX_FILM &film = ctx.film;
     if (film.boxSize < boxHeader || film.boxSize > isoBufferSize) {
         ctx.window.position += boxHeader; // the search goes on behind it
-        return ISODEMUX_ERR_FORMAT;
+        if (film.boxSize < boxHeader)
+            return ISODEMUX_ERR_FORMAT;
+        tellTooLarge(film, "an index", film.boxSize);
+        return ISODEMUX_ERR_UNSUPPORT;
     }
     return gather(ctx, ctx.index, film.copied, film.boxSize);
 }

@@ -1,4 +1,7 @@
 // Frames from a ring into which the host writes MP4 films.
+#include <algorithm>
+#include <cctype>
+
 #include "platform/log.h"
 #include "playback/demux/channel.h"
 
@@ -23,10 +26,6 @@ i32 Mp4DemReCreate(DEM_CHN &chn)
 /** A sample is a whole frame. */
 void Mp4DemVideoFrame(DEM_CHN &chn, const DEM_PIECE &piece)
 {
-    if (piece.type == ISO_VIDEO_MPG4) {
-        LOG_INFO("Demux not support ISO_VIDEO_MPG4");
-        return;
-    }
     dropFrame(chn);
     beginPiece(chn, piece);
     u32 codeLength = 0;
@@ -42,6 +41,8 @@ void Mp4DemVideoFrame(DEM_CHN &chn, const DEM_PIECE &piece)
         if (at >= 0)
             rest = rest.subspan(static_cast<u32>(at) + codeLength);
     }
+    if (chn.isSpsRefused)
+        chn.hdrReady = 0; // the film before had other ones
     endPiece(chn, false); // films may have them once, at their start
     if (!chn.isfrmOut)
         LOG_WARN("Mp4DemVideoFrame a frame lost ");
@@ -68,14 +69,27 @@ void takeOutput(DEM_CHN &chn, const ISODEMUX_OUTPUT &output)
         Mp4DemVideoFrame(chn, piece);
     else if (DemPrivateTypeCheck(piece.type, code))
         takePrivate(chn, piece);
-    else
+    else if (piece.type != ISO_TEXT) // names of chapters
         LOG_ERROR("ISODemux_Process output_type unknow,p_output->output_type=%d", piece.type);
+}
+
+/** The name of a film's first box, which can be any, has letters; other containers don't. */
+void checkBeginning(DEM_CHN &chn)
+{
+    constexpr u32 boxHeader = 8;
+    if (chn.isBegun || chn.unreadLen < boxHeader)
+        return;
+    chn.isBegun = 1;
+    const std::span<const u8> name = ringWindow(chn, boxHeader, true).subspan(4);
+    if (!std::ranges::all_of(name, [](u8 letter) { return isalpha(letter); }))
+        LOG_WARN("the stream is no mp4 film, it can't be played");
 }
 
 } // namespace
 
 i32 Mp4Unpack(DEM_CHN &chn)
 {
+    checkBeginning(chn);
     return readWindows(chn, DEM_WINDOW_MAX, [&chn](std::span<u8> window, u32 &left) -> i32 {
         ISODEMUX_PROCESS_PARAM &call = chn.mp4.call;
         call = {};
@@ -83,7 +97,7 @@ i32 Mp4Unpack(DEM_CHN &chn)
         call.length = static_cast<u32>(window.size());
         const u32 status = ISODemux_Process(&call, chn.mp4.handle);
         left = call.remaining;
-        if (status == ISODEMUX_FRAG_END)
+        if (status == ISODEMUX_FRAG_END || status == ISODEMUX_ERR_UNSUPPORT)
             return readLater;
         if (status == ISODEMUX_END) {
             LOG_INFO("mp4 file demux finish!");

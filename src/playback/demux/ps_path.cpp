@@ -13,7 +13,6 @@ namespace dsp {
 namespace {
 
 constexpr u32 h264Private = 0xB0;
-constexpr u32 mpeg1Video = 1;
 
 /** The type of an enciphered unit, which stays as it is until its frame is handed out. */
 bool DemCheckEncryptNalu(DEM_CHN &chn, std::span<const u8> unit, const DSC_VIDEO_INFO &info)
@@ -40,7 +39,7 @@ bool DemCheckEncryptNalu(DEM_CHN &chn, std::span<const u8> unit, const DSC_VIDEO
 /** Once for each stream; one that is read from its middle may bring them later. */
 void tellForeign(DEM_CHN &chn)
 {
-    if (!std::exchange(chn.isForeign, 1))
+    if (!std::exchange(chn.isFaultTold, 1))
         LOG_WARN("program stream can't be played without a map with the device's descriptors");
 }
 
@@ -61,20 +60,10 @@ void PsDemVideoFrame(DEM_CHN &chn, const MPEG2DEMUX_OUTPUT &output, const DEM_PI
     case PACK_STREAM_H265:
     case h264Private:
         break;
-    case PACK_STREAM_MPEG4:
-        LOG_INFO("Demux not support STREAM_TYPE_VIDEO_MPEG4");
-        return;
-    case PACK_STREAM_MPEG2:
-        LOG_INFO("Demux not support STREAM_TYPE_VIDEO_MPEG2");
-        return;
-    case mpeg1Video:
-        LOG_INFO("Demux not support STREAM_TYPE_VIDEO_MPEG1");
-        return;
-    case PACK_STREAM_H264_PRIVATE:
-        LOG_INFO("Demux not support STREAM_TYPE_VIDEO_SVAC");
-        return;
     default:
-        LOG_ERROR("Unknow Stream Type %x !!!", output.output_type);
+        if (!std::exchange(chn.isFaultTold, 1))
+            LOG_WARN("program stream has pictures of type %#x, which can't be played",
+                     output.output_type);
         return;
     }
 

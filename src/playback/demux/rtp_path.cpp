@@ -1,6 +1,7 @@
 // Frames from a ring of RTP packets.
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "pack/adts.h"
 #include "pack/byte_reader.h"
@@ -147,9 +148,24 @@ void takeOutput(DEM_CHN &chn, const RTPDEMUX_OUTPUT &output)
         RtpDemVideoFrame(chn, output);
     } else if (DemPrivateTypeCheck(output.output_type, code)) {
         takePrivate(chn, describe(output));
-    } else {
-        LOG_ERROR("RTPDemux_Process output_type unknow,p_output->output_type=%d",
-                  output.output_type);
+    } else if (!std::exchange(chn.isFaultTold, 1)) {
+        LOG_WARN("RTP stream has sound that can't be played");
+    }
+}
+
+/** Says once what is missing of a stream from which nothing has come. */
+void tellMissing(DEM_CHN &chn, u8 typeByte, u32 status)
+{
+    constexpr u32 firstControl = 72, lastControl = 76; // RTCP, between the packets
+    constexpr u32 mostUnknown = 250; // the first key picture of a live stream may be still to come
+    const u32 payloadType = typeByte & 0x7F;
+    const bool isPictureEnd = typeByte != payloadType; // the marker
+    const bool isControl = payloadType >= firstControl && payloadType <= lastControl;
+    if (!isControl && !findPayloadType(&PayloadType::number, payloadType)) {
+        if (!std::exchange(chn.isFaultTold, 1))
+            LOG_WARN("RTP packets of payload type %u can't be played", payloadType);
+    } else if (status == RTPDEMUX_ERR_CODEC && isPictureEnd && ++chn.unknownCount == mostUnknown) {
+        LOG_WARN("RTP pictures can't be played without parameter sets of H.264 or H.265");
     }
 }
 
@@ -189,6 +205,8 @@ i32 RtpUnpack(DEM_CHN &chn)
         const u32 status = RTPDemux_Process(&call, chn.rtp.handle);
         if (call.p_output)
             takeOutput(chn, *call.p_output);
+        else
+            tellMissing(chn, packet[RTPDEMUX_PREFIX + 1], status);
         consume(chn, length);
         if (chn.isfrmOut)
             return 0;

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <utility>
 
 #include "pack/cipher_drv.h"
 #include "pack/packer.h"
@@ -96,16 +97,20 @@ void restartFrame(DEM_CHN &chn)
     chn.frame.nalFlags = 0;
 }
 
-i32 takeSize(DEM_FRM_INFO &frame, u32 width, u32 height)
+i32 takeSize(DEM_CHN &chn, u32 width, u32 height)
 {
-    if (width != 0 && height != 0) {
+    DEM_FRM_INFO &frame = chn.frame;
+    const bool isRefused = width == 0 || height == 0;
+    const bool wasRefused = std::exchange(chn.isSpsRefused, isRefused);
+    if (!isRefused) {
         frame.width = width;
         frame.height = height;
         return 0;
     }
     const u8 *data = frame.dataAddr;
-    LOG_ERROR("sps err w %d h %d data:%x %x %x %x %x", width, height, data[0], data[1], data[2],
-              data[3], data[4]);
+    if (!wasRefused) // a film has the same one before each key picture
+        LOG_ERROR("sps err w %d h %d data:%x %x %x %x %x", width, height, data[0], data[1], data[2],
+                  data[3], data[4]);
     frame.nalFlags = 0;
     return -1;
 }
@@ -115,10 +120,10 @@ i32 takeH264Sps(DEM_CHN &chn)
     DEM_FRM_INFO &frame = chn.frame;
     chn.keyState = frame.encrypted ? DEM_KEY_DOUBTFUL : DEM_KEY_UNKNOWN;
     SEEK_VIDEO_INFO info = {};
-    if (seekVideoInfoAvc(frame.dataAddr, frame.dataLen, &info) != 1)
+    if (seekVideoInfoAvc(frame.dataAddr, frame.dataLen, &info) != 1 && !chn.isSpsRefused)
         LOG_ERROR("seekVideoInfoAvc error, width=%d, height=%d, spslen=%d!", frame.width,
                   frame.height, frame.spsLen);
-    if (takeSize(frame, info.width, info.height) != 0)
+    if (takeSize(chn, info.width, info.height) != 0)
         return -1;
     constexpr u8 typeAndZero = 0x9F;
     if (frame.encrypted && (frame.dataAddr[frame.startCodeLen] & typeAndZero) == 7)
@@ -127,8 +132,9 @@ i32 takeH264Sps(DEM_CHN &chn)
     return takeSet(frame, DEM_NAL_SPS, frame.spsLen);
 }
 
-i32 takeH265Sps(DEM_FRM_INFO &frame)
+i32 takeH265Sps(DEM_CHN &chn)
 {
+    DEM_FRM_INFO &frame = chn.frame;
     std::array<u8, largestSps> sps = {}; // the reader changes it
     const u32 length = std::min(frame.dataLen - frame.startCodeLen, largestSps);
     memcpy(sps.data(), frame.dataAddr + frame.startCodeLen, length);
@@ -138,7 +144,7 @@ i32 takeH265Sps(DEM_FRM_INFO &frame)
         LOG_ERROR("HEVCDEC_InterpretSPS fail!");
         return -1;
     }
-    if (takeSize(frame, width, height) != 0)
+    if (takeSize(chn, width, height) != 0)
         return -1;
     return takeSet(frame, DEM_NAL_SPS, frame.spsLen);
 }
@@ -253,7 +259,8 @@ i32 DemH264Frame(DEM_CHN &chn)
         return decipherSet(chn) == 0 ? takeH264Sps(chn) : -1;
     case 8:
         if (!(frame.nalFlags & DEM_NAL_SPS)) {
-            LOG_WARN("sps demux err!!");
+            if (!chn.isSpsRefused)
+                LOG_WARN("sps demux err!!");
             return -1;
         }
         if (frame.nalFlags & DEM_NAL_PPS) {
@@ -304,7 +311,7 @@ i32 DemH265Frame(DEM_CHN &chn)
         }
         if (decipherSet(chn) != 0)
             return -1;
-        return isSps ? takeH265Sps(frame) : takeSet(frame, DEM_NAL_PPS, frame.ppsLen);
+        return isSps ? takeH265Sps(chn) : takeSet(frame, DEM_NAL_PPS, frame.ppsLen);
     }
     case 39:
     case 40:
