@@ -35,6 +35,8 @@ enum DemError : i32 {
     DEM_ERR_STREAM = 0x4D55590B, // a payload type that the RTP demultiplexer does not know
 };
 
+constexpr u32 DEM_UNREAD_MIN = 255; // with fewer bytes in its ring a host takes a stream for over
+
 /** What a channel can do, and for DEM_Process what it shall do. */
 enum DEM_ABILITY : u32 {
     DEM_RTP = 1,

@@ -237,7 +237,10 @@ u32 find_key_box(ISODEMUX_CTX &ctx, u32 type);
 u32 get_index_data(ISODEMUX_CTX &ctx);
 /** Finds the next `mdat` and enters it. `length` is that of its payload, ~0 when it is open. */
 u32 enterMedia(ISODEMUX_CTX &ctx, u64 &length);
-/** Appends what the window has of a block of `size` bytes. */
+/**
+ * Appends what the window has of a block of `size` bytes. The last ones come all at once, so that
+ * the caller can leave them unread while the block is played.
+ */
 u32 gather(ISODEMUX_CTX &ctx, u8 *block, u32 &gathered, u32 size);
 
 } // namespace dsp
