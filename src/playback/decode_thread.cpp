@@ -255,7 +255,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     picture.height = frame.height;
     picture.virAddr[0] = frame.addr;
     picture.bufLen = frame.dataLen;
-    picture.pts = frame.timeMs;
+    picture.pts = frame.isHidden ? VDEC_HIDDEN_PTS : frame.timeMs;
     picture.dataFormat = type;
     if (Vdec_drvProc(obj.chan, &picture) != 0) {
         obj.waitIFrame = 1;

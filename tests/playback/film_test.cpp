@@ -146,6 +146,24 @@ TEST(HostFilm, IsOverWithItsLastPicture)
         }
 }
 
+/** What was cut away has to be decoded: it lies behind the key frame with which the file begins. */
+TEST(HostFilm, BeginsWhereItWasCut)
+{
+    constexpr u32 first = 12; // of 6000 units each
+    TestHost host(108);
+    SHARE_RING_INFO &ring = startWithRing(host, 1 << 20);
+    VDEC_CHAN_HANDLE *display = openDisplay();
+    test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    for (std::vector<u8> *film : {&clip.film, &clip.fragmentedFilm}) {
+        const u8 begin[] = {0, 1, 0x19, 0x40};
+        std::ranges::copy(begin, findBox(*film, "elst") + 16);
+        ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+        write(ring, *film);
+        EXPECT_NEAR(takeLuma(*display), test::clipLuma(first), 2);
+        EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    }
+}
+
 /** A silent film with `length` * 0.7 s from picture to picture, which begins at `begin` * 0.7 s. */
 std::vector<u8> makeSlides(u8 length, u8 begin)
 {

@@ -206,6 +206,8 @@ u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 track, u64 *offset, u32 *s
 u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 track, u32 *time, u32 *isZeroDuration);
 /** When a sample is to be decoded, by the film's clock; pictures can be shown in another order. */
 u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample);
+/** Whether a picture that is shown at `time` is over when the film begins; units of the track. */
+bool isOverBeforeFilm(const ISODEMUX_TRACK &track, u64 time, u32 duration);
 /** How long the samples of the index last, in units of the track. */
 u64 listedTime(ISODEMUX_TRACK &track);
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample);

@@ -29,12 +29,13 @@ enum HeaderFlags : u32 {
 struct Sample {
     u32 duration;
     u32 size;
+    i32 composition; // how much later than it is decoded it is shown
 };
 
 Sample takeSample(ISODEMUX_TRACK &track)
 {
     auto &run = track.run;
-    Sample sample = {run.defaultDuration, run.defaultSize};
+    Sample sample = {run.defaultDuration, run.defaultSize, 0};
     if (run.flags & runHasDuration)
         sample.duration = run.entries.word();
     if (run.flags & runHasSize)
@@ -42,7 +43,7 @@ Sample takeSample(ISODEMUX_TRACK &track)
     if (run.flags & runHasFlags)
         run.entries.skip(4);
     if (run.flags & runHasComposition)
-        run.entries.skip(4);
+        sample.composition = static_cast<i32>(run.entries.word());
     run.remaining--;
     return sample;
 }
@@ -251,6 +252,8 @@ u32 get_frame_param(ISODEMUX_CTX &ctx)
         ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
         film.output.time_stamp = stream.timeMs;
         film.output.decodeTime = track.startMs + stream.timeMs;
+        film.output.isHidden = isOverBeforeFilm(
+            track, stream.elapsed + static_cast<u64>(i64{sample.composition}), sample.duration);
         setElapsed(stream, track, stream.elapsed + sample.duration);
         film.fragment.track = get_next_track_num(film);
 
