@@ -400,7 +400,8 @@ u32 readRing(DecodeReader &reader)
     showReadIdx(reader, reader.isFile() && isPlaying);
 
     if (status == DEM_ERR_NEED_DATA) {
-        reportEmptyRead(reader, writeIdx, out.readIdx);
+        if (reader.waiting.isEmpty())
+            reportEmptyRead(reader, writeIdx, out.readIdx);
         return dsp::readPauseMs;
     }
     if (status == DEM_ERR_STREAM)

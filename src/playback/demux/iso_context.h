@@ -46,7 +46,7 @@ struct ISODEMUX_TRACK {
     u32 timescale;
     u64 duration;
     u64 begin;      // its part before is not to be played
-    u32 startMs;    // of its time 0 in the film; can lie before that of the film
+    u64 startMs;    // of its time 0 in the film; can lie before that of the film
     u32 sampleSize; // 0: listed in `sizes`
     u32 sampleCount;
     u32 hasLargeOffsets;
@@ -95,6 +95,8 @@ struct ISODEMUX_FILM {
         u32 duration;
         u32 size;
     } defaults[dsp::isoTrackMax]; // of fragments
+    u32 hasClock;                 // there has been a fragment that tells its time
+    u64 clockStart;               // of fragments, milliseconds
     ISODEMUX_OUTPUT output;
 
     // Streams.
@@ -169,9 +171,9 @@ struct IsoBoxReader {
     u32 (*read)(ISODEMUX_CTX &ctx, IsoBox box);
 };
 
-constexpr u32 toMs(u64 time, u32 timescale)
+constexpr u64 toMs(u64 time, u32 timescale)
 {
-    return timescale == 0 ? 0 : static_cast<u32>(time * 1000 / timescale);
+    return timescale == 0 ? 0 : time / timescale * 1000 + time % timescale * 1000 / timescale;
 }
 
 /**

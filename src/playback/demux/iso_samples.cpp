@@ -313,7 +313,7 @@ u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample)
         time = get_chunk_info(track, sample, chunk) == ISODEMUX_OK ? chunk.samplesBefore : 0;
     else if (findRun(track.stts, track.timeCursor, sample, delta))
         time = track.timeCursor.time + u64{sample - track.timeCursor.first} * delta;
-    return track.startMs + toMs(time, track.timescale);
+    return static_cast<u32>(track.startMs + toMs(time, track.timescale));
 }
 
 bool isOverBeforeFilm(const ISODEMUX_TRACK &track, u64 time, u32 duration)
