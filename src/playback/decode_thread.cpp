@@ -41,6 +41,7 @@ struct DecodeReader {
     dsp::WaitingFrames waiting = {};      // of a film
     u32 film = 0;                         // that is being played
     u32 readIdx = 0;                      // where the demultiplexer reads
+    u32 shownIdx = 0;                     // where it does for the host
     u32 resets = 0;
     u32 emptyReads = 0;
     struct {
@@ -275,7 +276,7 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
     picture.height = frame.height;
     picture.virAddr[0] = frame.addr;
     picture.bufLen = frame.dataLen;
-    picture.pts = frame.timeMs;
+    picture.pts = frame.isHidden ? VDEC_HIDDEN_PTS : frame.timeMs;
     picture.dataFormat = type;
     const char *fault =
         isFirst ? dsp::findPictureFault(picture, {frame.bodyAddr, frame.bodyLen}) : nullptr;
@@ -322,12 +323,27 @@ void reportEmptyRead(DecodeReader &reader, u32 writeIdx, u32 readIdx)
         LOG_WARN("demux need more data, cur data len is %d", 0);
 }
 
-/** To the host, frames that wait have not been read: so its ring is empty when a film is over. */
-void showReadIdx(const DecodeReader &reader)
+/**
+ * To the host, frames that wait have not been read. Its ring is empty when a film is over, and not
+ * before: a whole fragment can wait. But the place never goes back, since the host may have written
+ * there.
+ */
+void showReadIdx(DecodeReader &reader, bool isPlaying)
 {
-    const dsp::WaitingFrames &waiting = reader.waiting;
-    Vdec_tskGetReadIdx(reader.obj.chan, waiting.isEmpty() ? reader.readIdx : waiting.readIdx(),
-                       DEM_READER_DECODE);
+    const u32 length = reader.obj.bufLen;
+    const auto unreadFrom = [&](u32 place) { return (reader.readIdx + length - place) % length; };
+    u32 unread = reader.waiting.isEmpty() ? 0 : unreadFrom(reader.waiting.readIdx());
+    if (isPlaying)
+        unread = std::max(unread, DEM_UNREAD_MIN);
+    unread = std::min(unread, unreadFrom(reader.shownIdx));
+    reader.shownIdx = (reader.readIdx + length - unread) % length;
+    Vdec_tskGetReadIdx(reader.obj.chan, reader.shownIdx, DEM_READER_DECODE);
+}
+
+/** How long what has been played of a film still lasts. */
+u32 timeLeft(const DecodeReader &reader)
+{
+    return std::max(dsp::timeLeft(reader.videoPace), dsp::timeLeft(reader.audioPace));
 }
 
 /** Takes a frame out, then plays it: an event within can bring a stop. False when one has come. */
@@ -336,10 +352,9 @@ bool playFirst(DecodeReader &reader)
     const dsp::WaitingFrame first = reader.waiting.takeFirst();
     const bool isNextFilm = first.film > reader.film;
     // The speaker still plays the one before: all sound of the next one would be late by that.
-    if (isNextFilm && !waitWithFrame(reader, std::max(dsp::timeLeft(reader.videoPace),
-                                                      dsp::timeLeft(reader.audioPace))))
+    if (isNextFilm && !waitWithFrame(reader, timeLeft(reader)))
         return false;
-    showReadIdx(reader);
+    showReadIdx(reader, true);
     if (isNextFilm) { // it begins with a key frame
         reader.film = first.film;
         reader.told = {};
@@ -410,10 +425,12 @@ u32 readRing(DecodeReader &reader)
         return 0;
     }
     reader.readIdx = out.readIdx;
-    showReadIdx(reader);
+    const bool isPlaying = hasFrame || !reader.waiting.isEmpty() || timeLeft(reader) != 0;
+    showReadIdx(reader, reader.isFile() && isPlaying);
 
     if (status == DEM_ERR_NEED_DATA) {
-        reportEmptyRead(reader, writeIdx, out.readIdx);
+        if (reader.waiting.isEmpty())
+            reportEmptyRead(reader, writeIdx, out.readIdx);
         return dsp::readPauseMs;
     }
     if (status == DEM_ERR_STREAM)
@@ -437,7 +454,7 @@ u32 takeStep(DecodeReader &reader)
         reader.videoPace = reader.audioPace = {};
         reader.waiting = {};
         reader.film = 0;
-        reader.readIdx = obj.readIdx % obj.bufLen;
+        reader.readIdx = reader.shownIdx = obj.readIdx % obj.bufLen;
     }
     if (!reader.waiting.isFirstDue()) {
         const u32 pause = readRing(reader);

@@ -34,6 +34,9 @@ enum VDEC_KIND : u32 {
 
 constexpr u32 VDEC_DRV_MAX_CHN = 2; // decode channels with a decoder
 
+/** Instead of a frame's pts: nobody sees its picture, which only later ones need. */
+constexpr u64 VDEC_HIDDEN_PTS = ~u64{0};
+
 /** A decoder, as far as others ask for it. */
 struct VDEC_DRV_OBJ {
     u32 built; // 1 once there has been a decoder of this kind

@@ -337,7 +337,7 @@ i32 restart(VDEC_HAL_CTRL &hal, const CodedFrame &frame)
 }
 
 /** Copies a frame into the buffer whose turn it is; nothing of the frame before stays behind it. */
-SOC_BITSTREAM writeStream(VDEC_HAL_CTRL &hal, std::span<const u8> data)
+SOC_BITSTREAM writeStream(VDEC_HAL_CTRL &hal, std::span<const u8> data, u64 timeUs)
 {
     VDEC_BS_BUF &buf = hal.bufs[hal.bufIdx];
     hal.bufIdx ^= 1;
@@ -349,7 +349,7 @@ SOC_BITSTREAM writeStream(VDEC_HAL_CTRL &hal, std::span<const u8> data)
     SOC_BITSTREAM stream = {};
     stream.signature = SOC_STREAM_SIGNATURE;
     stream.codec = hal.codec;
-    stream.timeUs = hd_gettime_us();
+    stream.timeUs = timeUs;
     stream.ddrId = dsp::largeDdr();
     stream.phyAddr = buf.memory.phyAddr;
     stream.size = data.size();
@@ -549,7 +549,8 @@ i32 Vdec_halProc(VDEC_HAL_CTRL *hal, const SAL_FRAME_BUF *in)
     const bool hasSets = frame.isKey || frame.setsLen != 0;
     if (hasSets && (hal->needsKey || !hasSameSets(*hal, frame)) && restart(*hal, frame) != 0)
         return -1;
-    return push(*hal, writeStream(*hal, frame.data));
+    const u64 timeUs = in->pts == VDEC_HIDDEN_PTS ? 0 : hd_gettime_us(); // the picture keeps it
+    return push(*hal, writeStream(*hal, frame.data, timeUs));
 }
 
 i32 Vdec_halGetFrameBuf(VDEC_HAL_CTRL *hal, SAL_FRAME_BUF *desc)

@@ -86,6 +86,10 @@ u32 passPicture(VDEC_PLAT_DEC &plat)
         put(plat.emptyQue, *desc);
         return emptyPauseMs;
     }
+    if (desc->pVideoFrame->timeUs == 0) { // as frames of VDEC_HIDDEN_PTS have it
+        giveBack(plat, *desc);
+        return 0;
+    }
     plat.rate.count();
     if (isKept(plat)) {
         plat.rate.countKept();

@@ -12,7 +12,7 @@ namespace dsp {
 namespace {
 
 constexpr u32 mostBytes = 2 << 20; // with the records: frames can be tiny
-constexpr i32 longestMs = 2000;    // that a film without sound is read ahead
+constexpr i32 longestMs = 12'000;  // that a film without sound is read ahead
 
 /** How much later the second one is; clocks can wrap. */
 i32 timeBetween(const WaitingFrame &first, const WaitingFrame &second)

@@ -16,9 +16,8 @@
 namespace {
 
 /** Writes as the ring takes it. */
-void write(const SHARE_RING_INFO &ring, const std::vector<u8> &film)
+void write(const SHARE_RING_INFO &ring, const std::vector<u8> &film, size_t step = 1000)
 {
-    constexpr size_t step = 1000;
     for (size_t at = 0; at < film.size(); at += step) {
         const u32 length = static_cast<u32>(std::min(step, film.size() - at));
         ASSERT_TRUE(waitUntil([&] {
@@ -37,18 +36,34 @@ SHARE_RING_INFO &startWithRing(TestHost &host, u32 length)
     return host.para.decShareBuf[0];
 }
 
+VDEC_CHAN_HANDLE *openDisplay()
+{
+    VDEC_CHAN_HANDLE *display = nullptr;
+    const DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};
+    EXPECT_EQ(Vdec_drvAskCreateChn(0, &display, &ask), 0);
+    const DUP_OUT_RES size = {160, 96};
+    const DUP_CMD_PRM set = {VDEC_CMD_SET_OUT_SIZE, &size};
+    EXPECT_EQ(display->SetBlitPrm(display, &set), 0);
+    return display;
+}
+
+/** The next picture's luma; -1 when none comes. */
+i32 takeLuma(VDEC_CHAN_HANDLE &display)
+{
+    SAL_FRAME_BUF frame = {};
+    if (!waitUntil([&] { return display.GetBlit(&display, &frame) == 0; }))
+        return -1;
+    const i32 luma = board::openPicture(*frame.pVideoFrame)->planes[0].line(48)[80];
+    display.PutBlit(&display, &frame);
+    return luma;
+}
+
 TEST(HostFilm, IsSeenPictureByPicture)
 {
     TestHost host(108);
     SHARE_RING_INFO &ring = startWithRing(host, 30000);
     Log4j_setRecordLevel(LOG_LEVEL_WARN);
-    VDEC_CHAN_HANDLE *display = nullptr;
-    const DUP_ASK_PRM ask = {.createFlags = DUP_OPS_FLAG_QUE};
-    ASSERT_EQ(Vdec_drvAskCreateChn(0, &display, &ask), 0);
-    const DUP_OUT_RES size = {160, 96};
-    const DUP_CMD_PRM set = {VDEC_CMD_SET_OUT_SIZE, &size};
-    ASSERT_EQ(display->SetBlitPrm(display, &set), 0);
-
+    VDEC_CHAN_HANDLE *display = openDisplay();
     const test::Clip clips[] = {test::makeClip(VIDEO_ENC_TYPE_H264),
                                 test::makeClip(VIDEO_ENC_TYPE_H265)};
     for (const std::vector<u8> *film : {&clips[0].film, &clips[0].fragmentedFilm, &clips[1].film}) {
@@ -62,16 +77,12 @@ TEST(HostFilm, IsSeenPictureByPicture)
                 u32 type = i == 13 ? u32{DEC_STREAM_SOUND_ONLY} : 2;
                 EXPECT_EQ(host.send(HOST_CMD_DEC_STREAM_TYPE, 0, type), 0);
             }
-            SAL_FRAME_BUF frame = {};
-            const bool isThere = waitUntil([&] { return display->GetBlit(display, &frame) == 0; });
-            EXPECT_TRUE(isThere) << i;
-            if (!isThere)
+            const i32 luma = takeLuma(*display);
+            EXPECT_NEAR(luma, test::clipLuma(i), 2);
+            if (luma < 0)
                 break;
             if (i == 0)
                 rests = test::decodeRests();
-            const auto picture = board::openPicture(*frame.pVideoFrame);
-            EXPECT_NEAR(picture->planes[0].line(48)[80], test::clipLuma(i), 2);
-            display->PutBlit(display, &frame);
         }
         EXPECT_LT(test::decodeRests() - rests,
                   1000 * (test::clipPictures + 5) / test::clipPictureRate)
@@ -107,16 +118,59 @@ TEST(HostFilm, IsHeardWithItsPictures)
     }
 }
 
+auto findBox(std::vector<u8> &film, const char *box)
+{
+    return std::search(film.begin(), film.end(), box, box + 4);
+}
+
+/** Hosts stop a film when they have seen its end, and what they have seen read is theirs. */
+TEST(HostFilm, IsOverWithItsLastPicture)
+{
+    TestHost host(108);
+    SHARE_RING_INFO &ring = startWithRing(host, 1 << 20);
+    const VDEC_DEMUX_OBJ &channel = g_stVdecObjCommon.demux[0];
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    for (const std::vector<u8> *film : {&clip.film, &clip.fragmentedFilm})
+        for (size_t step : {film->size(), size_t{10}}) {
+            const u32 pictures = channel.vidFrmCnt;
+            ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+            write(ring, *film, step);
+            u32 readIdx = 0;
+            ASSERT_TRUE(waitUntil([&] {
+                EXPECT_GE(ring.rIdx, readIdx);
+                readIdx = dsp::observe(ring.rIdx);
+                return ring.wIdx - readIdx < 255;
+            }));
+            EXPECT_EQ(channel.vidFrmCnt, pictures + test::clipPictures) << step;
+            EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+        }
+}
+
+/** What was cut away has to be decoded: it lies behind the key frame with which the file begins. */
+TEST(HostFilm, BeginsWhereItWasCut)
+{
+    constexpr u32 first = 12; // of 6000 units each
+    TestHost host(108);
+    SHARE_RING_INFO &ring = startWithRing(host, 1 << 20);
+    VDEC_CHAN_HANDLE *display = openDisplay();
+    test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    for (std::vector<u8> *film : {&clip.film, &clip.fragmentedFilm}) {
+        const u8 begin[] = {0, 1, 0x19, 0x40};
+        std::ranges::copy(begin, findBox(*film, "elst") + 16);
+        ASSERT_EQ(host.send(HOST_CMD_DEC_START, 0, VDEC_DEC_PRM{2, STREAM_PACK_MP4}), 0);
+        write(ring, *film);
+        EXPECT_NEAR(takeLuma(*display), test::clipLuma(first), 2);
+        EXPECT_EQ(host.send(HOST_CMD_DEC_STOP, 0), 0);
+    }
+}
+
 /** A silent film with `length` * 0.7 s from picture to picture, which begins at `begin` * 0.7 s. */
 std::vector<u8> makeSlides(u8 length, u8 begin)
 {
     std::vector<u8> film = test::makeClip(VIDEO_ENC_TYPE_H264).film;
-    const auto find = [&film](const char *box) {
-        return std::search(film.begin(), film.end(), box, box + 4);
-    };
-    std::ranges::copy("meta", find("soun"));
-    *(find("stts") + 17) = length;
-    *(find("elst") + 17) = begin;
+    std::ranges::copy("meta", findBox(film, "soun"));
+    *(findBox(film, "stts") + 17) = length;
+    *(findBox(film, "elst") + 17) = begin;
     return film;
 }
 

@@ -242,7 +242,7 @@ TEST(IsoDemux, EachFragmentTellsItsTime)
     u32 fragments = 0;
     for (size_t at = find(film, "tfdt"); at < film.size(); at = find(film, "tfdt", at + 1)) {
         ASSERT_EQ(film[at + 4], 1) << "64 bits";
-        film[at + 11] = 1; // beyond 32 bits
+        film[at + 10] = 0x95; // in 2027, as live streams count
         film[at + 13] += fragments++;
     }
     const Played played = playStream(film, 4000);
@@ -253,6 +253,8 @@ TEST(IsoDemux, EachFragmentTellsItsTime)
     // Two tracks a fragment.
     EXPECT_NEAR(timeOf(group) - timeOf(0), group * 1000 / test::clipPictureRate + 2 * 65536 / 90,
                 1);
+    for (const Frame &picture : played.pictures)
+        EXPECT_GE(picture.decodeTime, 0) << "not before the film";
 }
 
 /** Its first fragment begins where the samples of the index end. */

@@ -75,11 +75,11 @@ TEST(WaitingFrames, AreSortedByTime)
 TEST(WaitingFrames, AreNotTooMany)
 {
     dsp::WaitingFrames waiting;
-    for (u32 time = 0; time < 2000; time += 40) {
+    for (u32 time = 0; time < 12'000; time += 40) {
         EXPECT_FALSE(waiting.isFirstDue()) << "sound may still come";
         waiting.add(makeFrame("P" + std::to_string(time)), time);
     }
-    waiting.add(makeFrame("P2000"), 2000);
+    waiting.add(makeFrame("P12000"), 12'000);
     EXPECT_TRUE(waiting.isFirstDue());
 
     waiting = {};

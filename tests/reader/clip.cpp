@@ -190,7 +190,7 @@ extern "C" test::Clip *makeTestClip(VIDEO_ENC_TYPE type, bool isSorted)
     auto *clip = new test::Clip;
     constexpr double packet = 0.01; // a packet at a time
     clip->film = mux(tracks, "faststart", type == VIDEO_ENC_TYPE_H265 ? 1 : packet);
-    clip->fragmentedFilm = mux(tracks, "frag_keyframe+empty_moov+default_base_moof", packet);
+    clip->fragmentedFilm = mux(tracks, "frag_keyframe+delay_moov+default_base_moof", packet);
     clip->mixedFilm = mux(tracks, "frag_keyframe", packet);
     clip->pictures = copyPackets(tracks[0]);
     clip->sounds = copyPackets(tracks[1]);

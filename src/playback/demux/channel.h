@@ -42,6 +42,7 @@ struct DEM_FRM_INFO {
     u32 frmEnd; // the frame is complete
     u32 timestap;
     u32 timeMs;
+    u32 isHidden;
     u32 encrypted;
     u32 nalFlags; // DEM_NAL_FLAGS bits
     u32 vpsLen;   // with start codes
@@ -130,6 +131,7 @@ struct DEM_PIECE {
     bool isFrameEnd;
     bool isEncrypted;
     bool isTimeGuessed = false;
+    bool isHidden = false;
 };
 
 namespace dsp {

@@ -299,6 +299,7 @@ i32 handVideo(DEM_CHN &chn, DEM_BUF &buf)
     buf.frameType = frame.frameType;
     buf.encType = frame.encType;
     buf.timeMs = frame.timeMs;
+    buf.isHidden = frame.isHidden;
     buf.encrypted = frame.encrypted;
     buf.width = frame.width;
     buf.height = frame.height;

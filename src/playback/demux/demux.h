@@ -35,6 +35,8 @@ enum DemError : i32 {
     DEM_ERR_STREAM = 0x4D55590B, // a payload type that the RTP demultiplexer does not know
 };
 
+constexpr u32 DEM_UNREAD_MIN = 255; // with fewer bytes in its ring a host takes a stream for over
+
 /** What a channel can do, and for DEM_Process what it shall do. */
 enum DEM_ABILITY : u32 {
     DEM_RTP = 1,
@@ -117,8 +119,9 @@ struct DEM_BUF {
     u8 *bodyAddr;
     u32 hdrReady;      // 1 once there have been parameter sets, or a JPEG picture
     u32 isTimeGuessed; // 1: sound of which nobody has told what its time stamps count
+    u32 isHidden;      // 1: a picture from before the film, which later ones need
 };
-static_assert(sizeof(DEM_BUF) == 80);
+static_assert(sizeof(DEM_BUF) == 84);
 
 extern "C" {
 i32 Dem_GetChan(const DEM_CHN_PRM *prm, u32 *handle);

@@ -49,7 +49,7 @@ struct ISODEMUX_TRACK {
     u32 timescale;
     u64 duration;
     u64 begin;      // its part before is not to be played
-    u32 startMs;    // of its time 0 in the film; can lie before that of the film
+    u64 startMs;    // of its time 0 in the film; can lie before that of the film
     u32 sampleSize; // 0: listed in `sizes`
     u32 sampleCount;
     u32 hasLargeOffsets;
@@ -99,6 +99,8 @@ struct ISODEMUX_FILM {
         u32 duration;
         u32 size;
     } defaults[dsp::isoTrackMax]; // of fragments
+    u32 hasClock;                 // there has been a fragment that tells its time
+    u64 clockStart;               // of fragments, milliseconds
     ISODEMUX_OUTPUT output;
 
     // Streams.
@@ -173,9 +175,9 @@ struct IsoBoxReader {
     u32 (*read)(ISODEMUX_CTX &ctx, IsoBox box);
 };
 
-constexpr u32 toMs(u64 time, u32 timescale)
+constexpr u64 toMs(u64 time, u32 timescale)
 {
-    return timescale == 0 ? 0 : static_cast<u32>(time * 1000 / timescale);
+    return timescale == 0 ? 0 : time / timescale * 1000 + time % timescale * 1000 / timescale;
 }
 
 /**
@@ -212,6 +214,8 @@ u32 get_frame_info(ISODEMUX_CTX &ctx, u32 sample, i32 track, u64 *offset, u32 *s
 u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 track, u32 *time, u32 *isZeroDuration);
 /** When a sample is to be decoded, by the film's clock; pictures can be shown in another order. */
 u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample);
+/** Whether a picture that is shown at `time` is over when the film begins; units of the track. */
+bool isOverBeforeFilm(const ISODEMUX_TRACK &track, u64 time, u32 duration);
 /** How long the samples of the index last, in units of the track. */
 u64 listedTime(ISODEMUX_TRACK &track);
 bool is_iframe(const ISODEMUX_TRACK &track, u32 sample);
@@ -245,7 +249,10 @@ void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size, u32 most = is
 u32 get_index_data(ISODEMUX_CTX &ctx);
 /** Finds the next `mdat` and enters it. `length` is that of its payload, ~0 when it is open. */
 u32 enterMedia(ISODEMUX_CTX &ctx, u64 &length);
-/** Appends what the window has of a block of `size` bytes. */
+/**
+ * Appends what the window has of a block of `size` bytes. The last ones come all at once, so that
+ * the caller can leave them unread while the block is played.
+ */
 u32 gather(ISODEMUX_CTX &ctx, u8 *block, u32 &gathered, u32 size);
 
 } // namespace dsp

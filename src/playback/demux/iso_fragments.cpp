@@ -29,12 +29,13 @@ enum HeaderFlags : u32 {
 struct Sample {
     u32 duration;
     u32 size;
+    i32 composition; // how much later than it is decoded it is shown
 };
 
 Sample takeSample(ISODEMUX_TRACK &track)
 {
     auto &run = track.run;
-    Sample sample = {run.defaultDuration, run.defaultSize};
+    Sample sample = {run.defaultDuration, run.defaultSize, 0};
     if (run.flags & runHasDuration)
         sample.duration = run.entries.word();
     if (run.flags & runHasSize)
@@ -42,7 +43,7 @@ Sample takeSample(ISODEMUX_TRACK &track)
     if (run.flags & runHasFlags)
         run.entries.skip(4);
     if (run.flags & runHasComposition)
-        run.entries.skip(4);
+        sample.composition = static_cast<i32>(run.entries.word());
     run.remaining--;
     return sample;
 }
@@ -56,7 +57,7 @@ ISODEMUX_TRACK &current(ISODEMUX_CTX &ctx)
 void setElapsed(ISODEMUX_STREAM &stream, const ISODEMUX_TRACK &track, u64 elapsed)
 {
     stream.elapsed = elapsed;
-    stream.timeMs = static_cast<u32>(elapsed * 1000 / track.timescale);
+    stream.timeMs = static_cast<u32>(toMs(elapsed, track.timescale));
 }
 
 /** Enters a run of samples. */
@@ -119,9 +120,16 @@ u32 read_tfhd_box(ISODEMUX_CTX &ctx, IsoBox box)
     return ISODEMUX_OK;
 }
 
-/** When the first sample of the fragment is decoded: durations alone can lead astray. */
+/**
+ * When the first sample of the fragment is decoded: durations alone can lead astray. Live streams
+ * count from 1970: for them the film's clock begins with their first fragment, or a little before,
+ * since its other track can be earlier.
+ */
 u32 read_tfdt_box(ISODEMUX_CTX &ctx, IsoBox box)
 {
+    constexpr i64 dayMs = 24 * 60 * 60 * 1000;
+    constexpr i64 marginMs = 1000;
+    ISODEMUX_FILM &film = ctx.film;
     const ISODEMUX_TRACK &track = current(ctx);
     ByteReader in(box.payload());
     const bool isLong = in.byte() == 1;
@@ -129,8 +137,12 @@ u32 read_tfdt_box(ISODEMUX_CTX &ctx, IsoBox box)
     u64 start = in.word();
     if (isLong)
         start = start << 32 | in.word();
-    if (in.isWhole() && track.handler != 0 && track.timescale != 0)
-        setElapsed(ctx.film.streams[kindOf(track.handler)], track, start);
+    if (!in.isWhole() || track.handler == 0 || track.timescale == 0)
+        return ISODEMUX_OK;
+    setElapsed(film.streams[kindOf(track.handler)], track, start);
+    const i64 startMs = static_cast<i64>(track.startMs + toMs(start, track.timescale));
+    if (!std::exchange(film.hasClock, 1) && startMs > dayMs)
+        film.clockStart = static_cast<u64>(startMs - marginMs);
     return ISODEMUX_OK;
 }
 
@@ -252,7 +264,9 @@ u32 get_frame_param(ISODEMUX_CTX &ctx)
         track.run.dataStart += sample.size;
         ISODEMUX_STREAM &stream = film.streams[kindOf(track.handler)];
         film.output.time_stamp = stream.timeMs;
-        film.output.decodeTime = track.startMs + stream.timeMs;
+        film.output.decodeTime = static_cast<u32>(track.startMs + stream.timeMs - film.clockStart);
+        film.output.isHidden = isOverBeforeFilm(
+            track, stream.elapsed + static_cast<u64>(i64{sample.composition}), sample.duration);
         setElapsed(stream, track, stream.elapsed + sample.duration);
         film.fragment.track = get_next_track_num(film);
 

@@ -296,6 +296,7 @@ u32 get_timestamp_by_num(ISODEMUX_CTX &ctx, u32 sample, i32 index, u32 *time, u3
         if (track.ctts.count != 0 && !findRun(track.ctts, track.compositionCursor, sample, offset))
             return ISODEMUX_ERR_PARAM;
         ticks = std::max<i64>(ticks + static_cast<i32>(offset), 0);
+        ctx.film.output.isHidden = isOverBeforeFilm(track, static_cast<u64>(ticks), delta);
         if (isZeroDuration)
             *isZeroDuration = delta == 0;
     }
@@ -312,7 +313,15 @@ u32 decodeTimeOf(ISODEMUX_TRACK &track, u32 sample)
         time = get_chunk_info(track, sample, chunk) == ISODEMUX_OK ? chunk.samplesBefore : 0;
     else if (findRun(track.stts, track.timeCursor, sample, delta))
         time = track.timeCursor.time + u64{sample - track.timeCursor.first} * delta;
-    return track.startMs + toMs(time, track.timescale);
+    return static_cast<u32>(track.startMs + toMs(time, track.timescale));
+}
+
+bool isOverBeforeFilm(const ISODEMUX_TRACK &track, u64 time, u32 duration)
+{
+    // A slide can reach into the film. Others end where the next one begins, more or less.
+    const u32 inaccuracy = track.timescale / 10;
+    const u64 lead = track.begin - time;
+    return static_cast<i64>(lead) > 0 && duration < lead + inaccuracy;
 }
 
 u64 listedTime(ISODEMUX_TRACK &track)

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "platform/log.h"
+#include "playback/demux/demux.h"
 #include "playback/demux/iso_context.h"
 
 LOG_SOURCE("DSP", "demux");
@@ -277,7 +278,10 @@ u32 enterMedia(ISODEMUX_CTX &ctx, u64 &length)
 
 u32 gather(ISODEMUX_CTX &ctx, u8 *block, u32 &gathered, u32 size)
 {
-    const u32 more = std::min(ctx.unread(), size - gathered);
+    const u32 missing = size - gathered;
+    const bool isWhole = missing <= ctx.unread();
+    const u32 more =
+        isWhole ? missing : std::min(ctx.unread(), missing - std::min(missing, DEM_UNREAD_MIN));
     if (more != 0)
         memcpy(block + gathered, ctx.window.data + ctx.window.position, more);
     gathered += more;

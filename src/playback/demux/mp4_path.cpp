@@ -61,7 +61,8 @@ void takeOutput(DEM_CHN &chn, const ISODEMUX_OUTPUT &output)
                              .isUnitStart = true,
                              .isUnitEnd = true,
                              .isFrameEnd = true,
-                             .isEncrypted = false};
+                             .isEncrypted = false,
+                             .isHidden = output.isHidden != 0};
     u32 code = 0;
     if (DemAudEncTypeCheck(piece.type, code))
         takeAudio(chn, piece);

@@ -13,7 +13,6 @@ LOG_SOURCE("DSP", "demux");
 namespace dsp {
 namespace {
 
-constexpr u32 smallestUnread = 255;
 constexpr u32 prefixSize = 4;
 constexpr u32 markerSize = 4;
 constexpr u32 slack = 4; // a unit may end so many bytes before the write index
@@ -105,7 +104,7 @@ Unit readUnit(const DEM_CHN &chn, bool isLogged)
 
 i32 DemSearchPackStart(DEM_CHN &chn)
 {
-    if (chn.unreadLen < smallestUnread)
+    if (chn.unreadLen < DEM_UNREAD_MIN)
         return -1;
     if (!std::exchange(chn.isBegun, 1) && RingBytes(chn, chn.readIdx).isPlainPacket())
         LOG_WARN("RTP packets can't be played without a prefix with their length");

@@ -338,6 +338,7 @@ void beginPiece(DEM_CHN &chn, const DEM_PIECE &piece)
         dropFrame(chn);
     frame.timestap = piece.timeStamp;
     frame.timeMs = piece.timeMs;
+    frame.isHidden = piece.isHidden;
     frame.unitStart = piece.isUnitStart;
     frame.unitEnd = piece.isUnitEnd;
     frame.frameEnd = piece.isFrameEnd;
