@@ -185,6 +185,8 @@ i32 dsp::appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in)
         return -1;
     if (packer.index.pBuf) // the file is still the last film's
         return MUX_ERR_NEED_DATA;
+    if (!in.bVideo && packer.length == 0 && packer.parts & VENC_MP4_PICTURES) // they come first
+        return MUX_ERR_NEED_DATA;
 
     const u32 indexSpace = (packer.length ? packer.diskSpace.load() : indexHead) + indexPerFrame;
     packer.diskSpace = indexSpace + sizeOf(in);

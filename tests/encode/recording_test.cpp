@@ -206,6 +206,7 @@ TEST(Recording, SoundJoinsThePicturesOrGoesAlone)
 
     ASSERT_EQ(dsp::beginMp4(0, stream, VENC_MP4_PICTURES), 0);
     ASSERT_EQ(dsp::beginMp4(0, stream, VENC_MP4_SOUND), 0);
+    EXPECT_EQ(frames.append(frames.sound()), MUX_ERR_NEED_DATA) << "before the first picture";
     for (u32 i = 0; i < 5; i++) {
         EXPECT_EQ(frames.append(frames.picture()), 0);
         EXPECT_EQ(frames.append(frames.sound()), 0);
