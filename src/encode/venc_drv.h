@@ -57,8 +57,7 @@ struct VENC_CHN {
     u32 liveMode;          // DataRecvMode that comes back after them
     SAL_FRAME_BUF userPic; // in place of the camera's
     dsp::Worker userPicThread;
-    VENC_FUSION_BUF fusion;       // merged with the visible camera's
-    DUP_CHAN_HANDLE *fusionInput; // whose pictures come this way
+    VENC_FUSION_BUF fusion; // merged with the visible camera's
     dsp::Worker fusionThread;
     std::atomic<u32> saveFusion; // for a debugger: writes what is merged to files
 

@@ -83,9 +83,9 @@ u32 dsp::liveDataMode(VENC_CHN &chn)
 void dsp::returnDupChannels(VENC_CHN &chn)
 {
     MutexGuard guard(gstVencDrvCtrl.tableLock); // overlays ask for the path behind a channel
-    for (DUP_CHAN_HANDLE **own : {&chn.dupHandles[0], &chn.fusionInput})
-        if (*own && *own != routeOf(chn).dupHandle && DUP_askDeleteChan(*own) == 0)
-            *own = nullptr;
+    DUP_CHAN_HANDLE *&own = chn.dupHandles[0];
+    if (own && own != routeOf(chn).dupHandle && DUP_askDeleteChan(own) == 0)
+        own = nullptr;
 }
 
 i32 Venc_drvGetDataSource(VENC_CHN *chn)
