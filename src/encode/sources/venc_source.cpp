@@ -2,6 +2,7 @@
 #include "encode/sources/venc_source.h"
 
 #include "capture/capt_geometry.h"
+#include "encode/text/osd_refresh.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/stream_pools.h"
@@ -154,6 +155,7 @@ i32 Venc_drvStartRecvStream(VENC_CHN *chn)
         LOG_WARN("Tsk is not running!!!");
         return -1;
     }
+    dsp::refreshFirstText(*chn);
     if (Venc_halStartChn(chn->slot) != 0) {
         LOG_ERROR("VencHal_drvStart err !!!");
         return -1;
