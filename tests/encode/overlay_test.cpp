@@ -227,6 +227,10 @@ protected:
         bringFont(host.para.fontAscLib);
         ASSERT_EQ(host.configure(0, SUB_STREAM_CHN, sharpStream(ENCODER_RES_640X480)), 0);
         ASSERT_TRUE(showText(SUB_STREAM_CHN, timeAndWord()));
+        // Before the camera's first picture nobody knows which colour can be read.
+        ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+        ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+        ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
     }
 
     test::DecodedPicture firstPicture()
