@@ -10,6 +10,7 @@
 // - faces, as two
 // - snapshots, text, codes, tampering and text recognition, all together as one
 // - image fusion, on boards 108 and 130
+// - HOST_CMD_START_FUSION_PIC, while it lasts
 // Faces and fusion go on counting when they have stopped, a window until it shows the other camera.
 // Motion detection always finds its place.
 #pragma once

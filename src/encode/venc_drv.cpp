@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "encode/sources/venc_source.h"
+#include "encode/text/osd_refresh.h"
 #include "encode/venc_mp4.h"
 #include "encode/venc_thread.h"
 #include "pack/vca_venc.h"
@@ -61,6 +62,7 @@ i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
         Venc_halDeleteChn(chn.slot);
         return -1;
     }
+    dsp::refreshFirstText(chn);
     if (Venc_halStartChn(chn.slot) != 0) {
         if (Venc_drvPutDataSource(&chn) != 0)
             LOG_ERROR("Venc_drvPutDataSource err !!!");
@@ -372,10 +374,6 @@ i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort)
     const VENC_CHN *chn = findClaimed(dev, sub);
     if (!chn)
         return -1;
-    if (!chn->isReceiving()) { // only then its port is known
-        LOG_ERROR("chan %d is not start  !!!", chn->slot);
-        return -1;
-    }
     *slot = chn->slot;
     if (Venc_halGetChan(chn->slot, inPort) != 0) {
         LOG_ERROR("VencHal_drvGetChan err !!!");
@@ -404,10 +402,6 @@ i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path)
     const VENC_ROUTE &route = gstVencDrvCtrl.routes[dev];
     if (!route.isCreated) {
         LOG_ERROR("Chan %d[%d] Used Route, But Not Created !!!", dev, sub);
-        return -1;
-    }
-    if (!chn->isReceiving()) {
-        LOG_ERROR("Chan Not Start !!!");
         return -1;
     }
     *path = route.proc.outPaths[sub];

@@ -57,8 +57,7 @@ struct VENC_CHN {
     u32 liveMode;          // DataRecvMode that comes back after them
     SAL_FRAME_BUF userPic; // in place of the camera's
     dsp::Worker userPicThread;
-    VENC_FUSION_BUF fusion;       // merged with the visible camera's
-    DUP_CHAN_HANDLE *fusionInput; // whose pictures come this way
+    VENC_FUSION_BUF fusion; // merged with the visible camera's
     dsp::Worker fusionThread;
     std::atomic<u32> saveFusion; // for a debugger: writes what is merged to files
 
@@ -100,7 +99,7 @@ i32 Venc_drvInitMem(VENC_CHN *chn, u32 width, u32 height);
 /** The thread's pause between two frames; -1 when the channel is deleted. */
 i32 Venc_drvSelect(VENC_CHN *chn, u32 milliseconds);
 
-// For overlays, of a stream that runs.
+// For overlays, of a stream that has been started once.
 i32 Venc_drvGetVencInport(u32 dev, u32 sub, u32 *slot, u32 *inPort);
 i32 Venc_drvGetVprocPath(u32 dev, u32 sub, u32 *path);
 /** With the size of the coded pictures. 0 and nothing written without a channel. */

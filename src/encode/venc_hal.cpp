@@ -429,7 +429,7 @@ i32 Venc_halRequestIDR(u32 chn)
 
 i32 Venc_halGetChan(u32 chn, u32 *inPort)
 {
-    if (chn >= halChannelCount || !inPort)
+    if (chn >= halChannelCount || !inPort || !channels[chn].hasPorts)
         return -1;
     *inPort = channels[chn].inPort;
     return 0;

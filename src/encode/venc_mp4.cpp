@@ -59,6 +59,13 @@ i32 writeToPool(u32 dev, u32 sub, const u8 *data, u32 length)
     return 0;
 }
 
+/** Whether the stream's pictures are to be recorded: the first one can take a while. */
+bool hasPictures(u32 dev, u32 sub)
+{
+    const VENC_CHN *chn = dsp::findVencChannel(dev, sub);
+    return chn && chn->saveMp4;
+}
+
 void giveBack(MUX_OUT_INFO &index)
 {
     SAL_allocMemFree(index.pBuf);
@@ -176,6 +183,7 @@ i32 dsp::beginMp4(u32 dev, u32 sub, VENC_MP4_PART part)
 
 i32 dsp::appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in)
 {
+    const bool waitsForPicture = !in.bVideo && hasPictures(dev, sub);
     VENC_MP4_PACKER &packer = gstMuxMp4DrvCtrl[dev][sub];
     MutexGuard guard(packer.lock);
     const REC_POOL_INFO *pool = findRecPool(dev, sub);
@@ -184,6 +192,8 @@ i32 dsp::appendMp4(u32 dev, u32 sub, MUX_IN_DATA_BUFF &in)
     if (!in.bVideo && pool && pool->StreamType == REC_STREAM_VIDEO_ONLY)
         return -1;
     if (packer.index.pBuf) // the file is still the last film's
+        return MUX_ERR_NEED_DATA;
+    if (packer.length == 0 && waitsForPicture)
         return MUX_ERR_NEED_DATA;
 
     const u32 indexSpace = (packer.length ? packer.diskSpace.load() : indexHead) + indexPerFrame;

@@ -27,7 +27,8 @@ namespace dsp {
 
 /**
  * Joins the stream's recording. The first frame of the first part begins a new file; until the last
- * one is complete, frames are refused with MUX_ERR_NEED_DATA.
+ * one is complete, frames are refused with MUX_ERR_NEED_DATA. So is sound before the first picture,
+ * when the stream's pictures are to be recorded, too.
  */
 i32 beginMp4(u32 dev, u32 sub, VENC_MP4_PART part);
 

@@ -111,6 +111,13 @@ i32 copyOut(const SOC_VIDEO_FRAME &frame, SAL_FRAME_BUF &out)
     return 0;
 }
 
+/** Lets go of all pictures that the unit has not handed on yet, and of their blocks. */
+void dropPictures(const JDEC_CHAN &chan)
+{
+    hd_videodec_stop(chan.path);
+    hd_videodec_start(chan.path);
+}
+
 /** The channel's bitstream area outlives the channel's end. */
 i32 takeStreamArea(JDEC_CHAN &chan)
 {
@@ -286,10 +293,7 @@ i32 Jdec_halHardJpgProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
     if (i32 result = hd_videodec_pull_out_buf(chan.path, &frame, pullWaitMs)) {
         LOG_ERROR("vdodec_pull error !ret:%d !\r\n\r", result);
         unmapFrame(frame);
-        // The picture may still come: the restart lets go of it and of the block, so that it does
-        // not reach the next caller.
-        hd_videodec_stop(chan.path);
-        hd_videodec_start(chan.path);
+        dropPictures(chan); // it may still come, and must not reach the next caller
         return -1;
     }
     i32 copied = copyOut(frame, *pOut);
@@ -324,6 +328,14 @@ i32 Jdec_halUsbCamHardProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut)
     if (released != 0)
         LOG_ERROR("release video frame error(%d) !!\r\n\r", released);
     return pushed != 0 ? -1 : released;
+}
+
+void dsp::forgetUsbPictures()
+{
+    JDEC_CHAN &chan = gStJdecHalCtrl[JDEC_CHAN_USB];
+    std::lock_guard guard(chan.lock);
+    if (chan.created)
+        dropPictures(chan);
 }
 
 i32 Jdec_halAllocFrameBuf(JDEC_FRAME_REQ *pReq, SOC_VIDEO_FRAME *pFrame)

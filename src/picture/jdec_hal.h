@@ -53,3 +53,13 @@ i32 Jdec_halUsbCamHardProc(const SAL_FRAME_BUF *pPic, SAL_FRAME_BUF *pOut);
 i32 Jdec_halMemAlloc(SOC_VIDEO_FRAME *pFrame, u32 noMap, u32 ddrId);
 i32 Jdec_halAllocFrameBuf(JDEC_FRAME_REQ *pReq, SOC_VIDEO_FRAME *pFrame); // kept for its name
 }
+
+namespace dsp {
+
+/**
+ * The unit keeps the USB camera's newest pictures for whoever looks next. Called when the camera
+ * gives no more: that may be hours later.
+ */
+void forgetUsbPictures();
+
+} // namespace dsp

@@ -236,6 +236,21 @@ protected:
 };
 INSTANTIATE_TEST_SUITE_P(Board, MergedStream, testing::Values(131));
 
+TEST_P(MergedStream, TakesTheCameraOnlyForAMoment)
+{
+    auto taken = takeChannels(0);
+    EXPECT_EQ(show(jpeg), -1) << "nothing is left of the camera";
+    EXPECT_EQ(show(jpeg, 1), 0) << "which it does not need";
+    ASSERT_EQ(DUP_askDeleteChan(taken.back()), 0);
+    for (u32 i = 0; i < 2; i++) {
+        ASSERT_EQ(show(jpeg), 0);
+        auto free = takeChannels(0);
+        ASSERT_EQ(free.size(), 1U);
+        EXPECT_EQ(DUP_askDeleteChan(free[0]), 0);
+    }
+    EXPECT_TRUE(becomes(130, 48));
+}
+
 TEST_P(MergedStream, ComesAndGoesBesideLiveVideo)
 {
     ASSERT_EQ(host.configure(1, MAIN_STREAM_CHN, parameters(25, ENCODER_RES_800X600)), 0);

@@ -219,6 +219,73 @@ TEST_P(TextOnBoard, StandsInStreamsAndSnapshots)
 // Of the last one the encoder takes the pictures by itself.
 INSTANTIATE_TEST_SUITE_P(Boards, TextOnBoard, testing::Values(108, 100, 131, 103));
 
+/** What stands in the first picture of a start, which is a key frame. */
+class FirstText : public testing::TestWithParam<u32> {
+protected:
+    void SetUp() override
+    {
+        bringFont(host.para.fontAscLib);
+        ASSERT_EQ(host.configure(0, SUB_STREAM_CHN, sharpStream(ENCODER_RES_640X480)), 0);
+        ASSERT_TRUE(showText(SUB_STREAM_CHN, timeAndWord()));
+        // Before the camera's first picture nobody knows which colour can be read.
+        ASSERT_EQ(host.send(HOST_CMD_START_ENCODE, 0), 0);
+        ASSERT_TRUE(host.waitForFrames(0, MAIN_STREAM_CHN, 1));
+        ASSERT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    }
+
+    test::DecodedPicture firstPicture()
+    {
+        u32 from = host.live(0, SUB_STREAM_CHN).size();
+        EXPECT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0);
+        EXPECT_TRUE(host.waitForMoreFrames(0, SUB_STREAM_CHN, 1));
+        EXPECT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
+        return host.pictures(0, SUB_STREAM_CHN, from).front();
+    }
+
+    EncoderHost host{GetParam(), 25};
+};
+INSTANTIATE_TEST_SUITE_P(Boards, FirstText, testing::Values(103, 108, 131));
+
+TEST_P(FirstText, IsNotThatOfTheLastStop)
+{
+    time_t start = time(nullptr);
+    expectTimeAndWord(firstPicture(), start);
+    ASSERT_TRUE(waitUntil([=] { return time(nullptr) > start + 1; }));
+    expectTimeAndWord(firstPicture(), start + 2);
+
+    OSD_CHN_PARAM other = {};
+    other.lines[5] = lineOf(wordPlace, 2, {'7', 'r'});
+    ASSERT_EQ(host.send(HOST_CMD_SET_ENC_OSD, SUB_STREAM_CHN, other), 0);
+    test::DecodedPicture picture = firstPicture();
+    EXPECT_EQ(readText(picture, wordPlace, 2, 2), "7r");
+    EXPECT_EQ(timeIn(readText(picture, timePlace, 1, timeLength)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_STOP_ENC_OSD, SUB_STREAM_CHN), 0);
+    EXPECT_NE(readText(firstPicture(), wordPlace, 2, 2), "7r");
+}
+
+TEST_P(FirstText, FitsAPictureOfAnotherSize)
+{
+    const time_t start = time(nullptr);
+    auto waitForPicture = [&] { return host.waitForMoreFrames(0, SUB_STREAM_CHN, 1); };
+    ASSERT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0);
+    ASSERT_TRUE(waitForPicture());
+    ASSERT_EQ(host.configure(0, SUB_STREAM_CHN, sharpStream(ENCODER_RES_1280X720)), 0);
+    ASSERT_TRUE(waitForPicture());
+    constexpr u32 width = 800, height = 600;
+    std::vector<u8> bright(width * height * 3 / 2, 200);
+    VENC_USER_PIC own = {1, 0, width, height, bright.data(), u32(bright.size())};
+    ASSERT_EQ(host.send(HOST_CMD_INSERT_SUB_USER_PIC, 0, own), 0);
+    ASSERT_TRUE(waitForPicture());
+    ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
+    const auto pictures = host.pictures(0, SUB_STREAM_CHN);
+    for (u32 size : {640U, 1280U, width}) {
+        SCOPED_TRACE(size);
+        auto first = std::ranges::find(pictures, size, &test::DecodedPicture::width);
+        ASSERT_NE(first, pictures.end());
+        expectTimeAndWord(*first, start);
+    }
+}
+
 TEST(TextColour, FollowsThePartThatTheStreamShows)
 {
     EncoderHost host(131, 10);

@@ -219,6 +219,25 @@ TEST(Recording, SoundJoinsThePicturesOrGoesAlone)
     EXPECT_EQ(frames.count(), (Counts{6, 6}));
 }
 
+TEST(Recording, BeginsWithItsFirstPicture)
+{
+    constexpr u32 stream = SUB_STREAM_CHN;
+    RecordingHost host;
+    host.configure(stream, ENCODER_RES_640X480); // now it has its channel
+    Frames frames;
+    dsp::findVencChannel(0, stream)->saveMp4 = 1;
+    ASSERT_EQ(dsp::beginMp4(0, stream, VENC_MP4_SOUND), 0);
+    EXPECT_EQ(frames.append(frames.sound()), MUX_ERR_NEED_DATA);
+    ASSERT_EQ(dsp::beginMp4(0, stream, VENC_MP4_PICTURES), 0);
+    EXPECT_EQ(frames.append(frames.sound()), MUX_ERR_NEED_DATA);
+    for (u32 i = 0; i < 5; i++) {
+        EXPECT_EQ(frames.append(frames.picture()), 0);
+        EXPECT_EQ(frames.append(frames.sound()), 0);
+    }
+    EXPECT_EQ(dsp::closeMp4(0, stream, VENC_MP4_PICTURES), 0);
+    EXPECT_EQ(frames.count(), (std::array<u32, 2>{5, 5}));
+}
+
 TEST(Recording, EndsWhereAPictureOfAnotherSizeComes)
 {
     TestHost host(108);

@@ -1,12 +1,15 @@
 // The USB camera's stream, which comes in rings of the host's own.
 #include <thread>
 
+#include "board/capture/control.h"
+#include "board/device/control.h"
 #include "dsp/capture.h"
 #include "encode/venc_drv.h"
 #include "encode/venc_shell.h"
 #include "system/shared_ring.h"
 #include "system/stream_pools.h"
 #include "tests/encode/encoder_host.h"
+#include "tests/support/log.h"
 #include "tests/support/wait.h"
 
 namespace {
@@ -84,6 +87,31 @@ TEST_F(UsbStream, PlaysFromTheHostsRings)
     EXPECT_TRUE(goesOn());
     EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 2), 0);
     EXPECT_LT(pools.netPool.wIdx, netLength);
+}
+
+TEST_F(UsbStream, BeginsWithoutPicturesOfBefore)
+{
+    auto showsNothing = [&] {
+        EXPECT_EQ(start(pools), 0);
+        const u32 asked = board::callCount("hd_videoenc_pull_out_buf");
+        EXPECT_TRUE(
+            waitUntil([&] { return board::callCount("hd_videoenc_pull_out_buf") > asked + 2; }));
+        EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 2), 0);
+        return pools.netPool.wIdx == 0;
+    };
+    ASSERT_EQ(start(pools), 0);
+    ASSERT_TRUE(goesOn());
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 2), 0);
+    EXPECT_EQ(host.send(HOST_CMD_USB_CAPT_STOP), 0);
+    EXPECT_TRUE(showsNothing());
+
+    EXPECT_EQ(host.send(HOST_CMD_USB_CAPT_START), 0);
+    ASSERT_EQ(start(pools), 0);
+    ASSERT_TRUE(goesOn());
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 2), 0);
+    board::plugUsbCamera(-1);
+    ASSERT_TRUE(waitUntil([] { return test::logged("VIDIOC_DQBUF!err") > 1; }));
+    EXPECT_TRUE(showsNothing());
 }
 
 TEST_F(UsbStream, KeepsItsRingsWhileItRuns)

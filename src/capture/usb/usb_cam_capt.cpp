@@ -6,6 +6,7 @@
 
 #include "capture/usb/vi_usb_camera.h"
 #include "picture/jdec_drv.h"
+#include "picture/jdec_hal.h"
 #include "platform/cleanup.h"
 #include "platform/heap.h"
 #include "platform/log.h"
@@ -53,6 +54,7 @@ i32 passFrame(USB_CAM_CAPT_CTRL &ctrl, u32 &fpsErr)
     SAL_FRAME_BUF &in = *ctrl.inFrame, &out = *ctrl.outFrame;
     in.bufLen = frameBufferSize; // the frame before has left its own length there
     if (VI_usbCam_read_frame(&ctrl.inFrame) != 0) {
+        dsp::forgetUsbPictures();
         fpsErr++;
         LOG_WARN("read_frame FAIL!,fpsErr:%d! ", fpsErr);
         return -1;
@@ -78,6 +80,7 @@ i32 passFrame(USB_CAM_CAPT_CTRL &ctrl, u32 &fpsErr)
 void releaseCamera(USB_CAM_CAPT_CTRL &ctrl)
 {
     usbCamCapt_drvDevExit();
+    dsp::forgetUsbPictures();
     freeFrame(ctrl.inFrame);
     freeFrame(ctrl.outFrame);
 }

@@ -2,7 +2,6 @@
 #include "encode/sources/venc_fusion.h"
 
 #include "encode/sources/venc_pic.h"
-#include "encode/sources/venc_source.h"
 #include "encode/venc_tsk.h"
 #include "picture/jdec_drv.h"
 #include "platform/log.h"
@@ -70,7 +69,6 @@ i32 mergeFirst(VENC_TSK_STREAM &stream, const VENC_FUSION_PIC &pic, const Parsed
         return 0;
     }
     Venc_drvDelete(stream.chn);
-    dsp::returnDupChannels(*stream.chn);
     stream.chn->DataRecvMode = lastMode;
     if (wasStarted)
         Venc_tskStartEncode(fusionDev, fusionSub, &stream);

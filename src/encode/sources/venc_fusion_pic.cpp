@@ -7,6 +7,7 @@
 #include "encode/sources/venc_pic.h"
 #include "encode/venc_thread.h"
 #include "picture/jdec_drv.h"
+#include "platform/cleanup.h"
 #include "platform/file.h"
 #include "platform/frame_transform.h"
 #include "platform/heap.h"
@@ -26,31 +27,6 @@ u32 saveCount; // in the names of the files
 
 // --- The channel -------------------------------------------------------------------------------
 
-/** Asks the visible camera for upright pictures, which are taken one by one. */
-i32 openInput(VENC_CHN &chn)
-{
-    VIDEO_MATRIX_INFO source;
-    if (!dsp::readSource(source))
-        return -1;
-    if (!chn.fusionInput) {
-        DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, DUP_OPS_FLAG_QUE,
-                           dsp::isTurnedUpright(source) ? u32(DUP_CHN_EXTENDED_PATH) : 0};
-        if (DUP_askCreateChan(visibleCamera, &chn.fusionInput, &ask) != 0) {
-            LOG_ERROR("DUP_askCreateChan failed");
-            return -1;
-        }
-        LOG_INFO("Dup Ask Created Chn, DataRecvMode DUP_OPS_FLAG_QUE !!!");
-    }
-    DUP_OUT_ATTR attr = {.width = source.width, .height = source.height, .fpsDst = 1, .fpsSrc = 1};
-    attr.dir = dsp::turnsToUpright(source);
-    DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &attr};
-    if (DUP_askChanSetParam(chn.fusionInput, &set) != 0) {
-        LOG_ERROR("DUP_askChanSetParam failed");
-        return -1;
-    }
-    return 0;
-}
-
 i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
 {
     if (Venc_halCreateChn(chn.slot, chn.DataRecvMode, &prm, 0) != 0) {
@@ -58,8 +34,6 @@ i32 startSoc(VENC_CHN &chn, const VENC_CHN_PRM &prm)
         return -1;
     }
     Venc_drvSavePrm(&chn.prm, &prm);
-    if (openInput(chn) != 0)
-        return -1;
     if (Venc_halStartChn(chn.slot) != 0) {
         LOG_ERROR("VencHal_drvStart err !!!");
         return -1;
@@ -169,15 +143,44 @@ i32 mergeWithFrame(const VENC_CHN &chn, const VENC_FUSION_PIC &pic, u32 width, u
     return 0;
 }
 
+/** A channel of the visible camera that gives upright pictures; it goes back behind the merge. */
+DUP_CHAN_HANDLE *openInput()
+{
+    VIDEO_MATRIX_INFO source;
+    if (!dsp::readSource(source))
+        return nullptr;
+    DUP_ASK_PRM ask = {SYSTEM_MOD_ID_VENC, DUP_OPS_FLAG_QUE,
+                       dsp::isTurnedUpright(source) ? u32(DUP_CHN_EXTENDED_PATH) : 0};
+    DUP_CHAN_HANDLE *input = nullptr;
+    if (DUP_askCreateChan(visibleCamera, &input, &ask) != 0) {
+        LOG_ERROR("DUP_askCreateChan failed");
+        return nullptr;
+    }
+    LOG_INFO("Dup Ask Created Chn, DataRecvMode DUP_OPS_FLAG_QUE !!!");
+    DUP_OUT_ATTR attr = {.width = source.width, .height = source.height, .fpsDst = 1, .fpsSrc = 1};
+    attr.dir = dsp::turnsToUpright(source);
+    DUP_CMD_PRM set = {DUP_CMD_SET_OUTCHN, &attr};
+    if (DUP_askChanSetParam(input, &set) != 0) {
+        LOG_ERROR("DUP_askChanSetParam failed");
+        dsp::dropChannel(input);
+        return nullptr;
+    }
+    return input;
+}
+
 i32 mergeWithLive(const VENC_CHN &chn, const VENC_FUSION_PIC &pic, u32 width, u32 height)
 {
+    DUP_CHAN_HANDLE *input = openInput();
+    if (!input)
+        return -1;
+    dsp::Cleanup closeInput([&] { dsp::dropChannel(input); });
     SAL_FRAME_BUF frame = {};
-    if (dsp::askForOne(DUP_askChanGetFrame, chn.fusionInput, &frame) != 0) {
+    if (dsp::askForOne(DUP_askChanGetFrame, input, &frame) != 0) {
         LOG_ERROR("Venc_drvDupGetData Failed !!!");
         return -1;
     }
     i32 merged = mergeWithFrame(chn, pic, width, height, frame);
-    if (i32 result = DUP_askChanPutFrame(chn.fusionInput, &frame))
+    if (i32 result = DUP_askChanPutFrame(input, &frame))
         LOG_ERROR("DUP_askChanPutFrame error ret (%d) !!", result);
     return merged;
 }

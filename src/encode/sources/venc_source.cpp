@@ -2,6 +2,7 @@
 #include "encode/sources/venc_source.h"
 
 #include "capture/capt_geometry.h"
+#include "encode/text/osd_refresh.h"
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/stream_pools.h"
@@ -83,9 +84,9 @@ u32 dsp::liveDataMode(VENC_CHN &chn)
 void dsp::returnDupChannels(VENC_CHN &chn)
 {
     MutexGuard guard(gstVencDrvCtrl.tableLock); // overlays ask for the path behind a channel
-    for (DUP_CHAN_HANDLE **own : {&chn.dupHandles[0], &chn.fusionInput})
-        if (*own && *own != routeOf(chn).dupHandle && DUP_askDeleteChan(*own) == 0)
-            *own = nullptr;
+    DUP_CHAN_HANDLE *&own = chn.dupHandles[0];
+    if (own && own != routeOf(chn).dupHandle && DUP_askDeleteChan(own) == 0)
+        own = nullptr;
 }
 
 i32 Venc_drvGetDataSource(VENC_CHN *chn)
@@ -154,6 +155,7 @@ i32 Venc_drvStartRecvStream(VENC_CHN *chn)
         LOG_WARN("Tsk is not running!!!");
         return -1;
     }
+    dsp::refreshFirstText(*chn);
     if (Venc_halStartChn(chn->slot) != 0) {
         LOG_ERROR("VencHal_drvStart err !!!");
         return -1;

@@ -193,9 +193,6 @@ i32 Osd_drvParamSet(u32 osdChan, u32, const OSD_CHN_PARAM *param)
 
     std::lock_guard guard(osdCtrl.lock);
     OSD_CHN_INFO &channel = osdCtrl.channels[osdChan];
-    if (!dsp::isTextShown(osdChan)) // else the old text stays until the new one is drawn
-        for (u32 line = 0; line < OSD_LINE_MAX; line++)
-            dsp::removeRegion(osdChan, line);
     for (OSD_TAG_PARAM &tag : osdTagParam)
         tag.chanMask &= ~(1 << osdChan);
 

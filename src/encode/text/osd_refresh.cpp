@@ -150,49 +150,65 @@ void refreshChannel(u32 osdChan, const SAL_FRAME_BUF *frame)
     }
 }
 
-void refreshStreams(const SAL_FRAME_BUF &frame)
+// Bit n of `streams` is stream n.
+
+void refreshStreams(u32 streams, const SAL_FRAME_BUF &frame)
 {
     ReferencePicture picture(frame);
     for (u32 chan = 0; chan < OSD_FIRST_SNAPSHOT; chan++)
-        if (dsp::isTextShown(chan))
+        if (streams & osdCtrl.startedMask & 1 << chan) // the host may have stopped it meanwhile
             refreshChannel(chan, picture.get());
 }
 
 // Without a picture of the camera the clock goes on all the same: the host's may be shown.
 
 /** With the camera's newest picture, which can be had at once. */
-void refreshWithLatest()
+void refreshWithLatest(u32 streams)
 {
     std::lock_guard guard(osdCtrl.lock);
     LATEST_FRAME_REF ref;
     if (i32 result = FrameOut_drvGetFrame(0, &ref)) {
         LOG_DEBUG("get osd ref frame error %d", result);
-        refreshStreams({});
+        refreshStreams(streams, {});
         return;
     }
-    refreshStreams(*ref.frame);
+    refreshStreams(streams, *ref.frame);
     if (i32 result = FrameOut_drvPutFrame(0, &ref))
         LOG_ERROR("put osd ref frame error %d", result);
 }
 
 /** With the next picture of the camera's shared channel. */
-void refreshWithNext()
+void refreshWithNext(u32 streams)
 {
     const dsp::SharedPicture next(0); // it waits, and commands need the lock
     std::lock_guard guard(osdCtrl.lock);
-    refreshStreams(next.isThere() ? next.frame() : SAL_FRAME_BUF{});
+    refreshStreams(streams, next.isThere() ? next.frame() : SAL_FRAME_BUF{});
+}
+
+void refresh(u32 streams)
+{
+    if (dsp::usesLatestFrames())
+        refreshWithLatest(streams);
+    else
+        refreshWithNext(streams);
+}
+
+/** The streams that run with text. */
+u32 findShown()
+{
+    u32 streams = 0;
+    for (u32 chan = 0; chan < OSD_FIRST_SNAPSHOT; chan++)
+        if (const VENC_CHN *stream = isStarted(chan) ? dsp::findVencChannel(0, chan) : nullptr)
+            streams |= stream->isReceiving() << chan;
+    return streams;
 }
 
 } // namespace
 
-bool dsp::isTextShown(u32 osdChan)
+void dsp::refreshFirstText(const VENC_CHN &chn)
 {
-    if (!isStarted(osdChan))
-        return false;
-    if (osdChan >= OSD_FIRST_SNAPSHOT)
-        return true;
-    const VENC_CHN *stream = findVencChannel(0, osdChan);
-    return stream && stream->isReceiving();
+    if (chn.DevChan == 0 && isStarted(chn.SubChan))
+        refresh(1 << chn.SubChan);
 }
 
 i32 OSD_drvEncParamRegister(u32 osdChan, u32 *path, u32 *port)
@@ -224,14 +240,9 @@ i32 OSD_drvEncParamRegister(u32 osdChan, u32 *path, u32 *port)
 void *TskVideoOsdRefresh(void *)
 {
     ENTER_THREAD("TskVideoOsdRefresh");
-    while (osdCtrl.thread.turn(osdCtrl.startedMask ? refreshMs : SAL_WAIT_FOREVER)) {
-        if (!dsp::isTextShown(0) && !dsp::isTextShown(1) && !dsp::isTextShown(2))
-            continue;
-        if (dsp::usesLatestFrames())
-            refreshWithLatest();
-        else
-            refreshWithNext();
-    }
+    while (osdCtrl.thread.turn(osdCtrl.startedMask ? refreshMs : SAL_WAIT_FOREVER))
+        if (u32 streams = findShown())
+            refresh(streams);
     return nullptr;
 }
 

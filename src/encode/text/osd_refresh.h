@@ -1,8 +1,10 @@
-// Draws the text of started channels anew: for the streams by a thread, for a snapshot by the
-// device that takes it.
+// Draws the text of started channels anew: for a stream as it starts and then by a thread, for a
+// snapshot by the device that takes it.
 #pragma once
 
 #include "encode/text/osd_ctrl.h"
+
+struct VENC_CHN;
 
 extern "C" {
 void *TskVideoOsdRefresh(void *);
@@ -13,7 +15,10 @@ i32 OSD_drvEncParamRegister(u32 osdChan, u32 *path, u32 *port);
 
 namespace dsp {
 
-/** Whether a channel's text is drawn anew: its stream runs, or its next snapshot asks for it. */
-bool isTextShown(u32 osdChan);
+/**
+ * Brings a stream's text up to date before its encoder starts, which has kept what it last showed.
+ * Waits for a picture of the camera where none can be had at once, at most 100 ms.
+ */
+void refreshFirstText(const VENC_CHN &chn);
 
 } // namespace dsp
