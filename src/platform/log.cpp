@@ -109,11 +109,12 @@ void writeRedirectedLine(u32 colour, const char *format, va_list arguments)
 
 // --- Lines that repeat themselves ----------------------------------------------------------------
 
-// A broken stream can have an error in every few bytes, and a serial console takes 10 ms for a
-// line. So each may come this often at once, and then as often as pictures do: what the debug shell
-// switches on for each of them stays whole.
+// A broken stream can have several errors in every few bytes, and a serial console takes 10 ms for
+// a line. So each may come this often at once, and then five times a second. Others may come as
+// often as pictures do: what the debug shell switches on for each of them stays whole.
 constexpr u64 linesAtOnce = 20;
-constexpr u64 pauseMs = 1000 / 30;
+constexpr u64 errorPauseMs = 1000 / 5;
+constexpr u64 otherPauseMs = 1000 / 30;
 
 /** How much of that a line has used up. Every thread asks, and none may wait for another. */
 struct LineUse {
@@ -147,8 +148,9 @@ LineUse *findLineUse(u32 line)
 }
 
 /** Whether the line may be written now. */
-bool takeTurn(LineUse &use)
+bool takeTurn(LineUse &use, u32 level)
 {
+    const u64 pauseMs = level == LOG_LEVEL_ERROR ? errorPauseMs : otherPauseMs;
     const u64 now = SAL_getTimeOfJiffies();
     u64 paid = use.paidUntil;
     u64 next;
@@ -222,7 +224,7 @@ void dsp::writeLog(const LogSource &source, u32 level, const char *function, int
     // A caller can name errno in its next line.
     Cleanup restore([error = errno] { errno = error; });
     LineUse *use = isReporting ? nullptr : findLineUse(numberOf(source, line, format));
-    if (use && !takeTurn(*use))
+    if (use && !takeTurn(*use, level))
         return;
     char text[2048];
     va_list arguments;

@@ -269,8 +269,8 @@ void takePicture(DecodeReader &reader, const DEM_BUF &frame)
         return;
     }
     if (Vdec_drvOpenDecLog(obj.chan))
-        LOG_ERROR("w %d h %d [ 0x%x 0x%x 0x%x 0x%x 0x%x ]", frame.width, frame.height,
-                  frame.addr[0], frame.addr[1], frame.addr[2], frame.addr[3], frame.addr[4]);
+        LOG_WARN("w %d h %d [ 0x%x 0x%x 0x%x 0x%x 0x%x ]", frame.width, frame.height, frame.addr[0],
+                 frame.addr[1], frame.addr[2], frame.addr[3], frame.addr[4]);
     SAL_FRAME_BUF picture = {};
     picture.width = frame.width;
     picture.height = frame.height;

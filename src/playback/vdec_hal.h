@@ -13,7 +13,8 @@
 struct VDEC_HAL_CTRL;
 
 constexpr u32 VDEC_HAL_MAX_CHN = 4;
-constexpr u32 VDEC_HAL_FRAME_CNT = 5; // pictures that a channel can have out
+// Pictures that a channel can have out: two windows keep one each, three wait, and one is coming.
+constexpr u32 VDEC_HAL_FRAME_CNT = 6;
 
 struct VDEC_HAL_PRM {
     u32 reserved;

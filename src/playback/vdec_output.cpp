@@ -13,7 +13,7 @@ LOG_SOURCE("DSP_VDEC", "vdec_drv");
 
 namespace {
 
-constexpr u32 spareFrames = 1; // so many stay free beside the one that is filled
+constexpr u32 mostWaiting = 3; // pictures; more of them would only make a call late
 constexpr u32 fullPauseMs = 10;
 constexpr u32 emptyPauseMs = 20;
 
@@ -75,13 +75,13 @@ bool isKept(VDEC_PLAT_DEC &plat)
 u32 passPicture(VDEC_PLAT_DEC &plat)
 {
     measure(plat);
-    if (SAL_queGetCount(plat.emptyQue) <= spareFrames)
+    if (SAL_queGetCount(plat.fullQue) > mostWaiting || SAL_queGetCount(plat.emptyQue) == 0)
         dropOldest(plat);
-    if (u32 count = SAL_queGetCount(plat.emptyQue); count <= spareFrames) {
-        LOG_WARN("Vdec EmptQue Cnt is %d !!!", count);
+    SAL_FRAME_BUF *desc = take(plat.emptyQue);
+    if (!desc) {
+        LOG_WARN("Vdec EmptQue Cnt is 0 !!!");
         return fullPauseMs;
     }
-    SAL_FRAME_BUF *desc = take(plat.emptyQue);
     if (Vdec_halGetVdecFrame(plat.halChn, desc) != 0) {
         put(plat.emptyQue, *desc);
         return emptyPauseMs;

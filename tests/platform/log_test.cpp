@@ -83,17 +83,27 @@ TEST(Log, ARepeatedLineLeavesRoomForOthers)
         thread.join();
     const u64 lasted = SAL_getTimeOfJiffies() - start;
     EXPECT_GE(test::logged("noise"), 20U);
-    EXPECT_LE(test::logged("noise"), 20 + lasted / 30 + 1);
+    EXPECT_LE(test::logged("noise"), 20 + lasted / 200 + 1);
     repeat(1, 20);
     EXPECT_EQ(test::logged("of another kind"), 20U);
 
-    board::advanceClock(1000);
+    board::advanceClock(5000);
     repeat(0, 20);
     u32 leftOut = 0;
     for (const std::string &line : board::logLines())
         if (const size_t note = line.find(" ("); note != std::string::npos)
             leftOut += std::stoul(line.substr(note + 2));
     EXPECT_EQ(test::logged("noise") + leftOut, threadCount * linesEach + 20);
+
+    const auto warn = [] {
+        for (u32 i = 0; i < 100; i++)
+            LOG_WARN("each picture");
+    };
+    warn();
+    repeat(0, 100);
+    board::advanceClock(500);
+    EXPECT_GE(count(consoleText(warn), "each picture"), 14U);
+    EXPECT_LT(count(consoleText([&] { repeat(0, 100); }), "noise"), 14U);
 
     const auto printTable = [] {
         for (u32 i = 0; i < 100; i++)

@@ -302,6 +302,21 @@ TEST_F(Decoder, ShowsTheNewestToASlowDisplay)
     EXPECT_GE(greyOf(take()), 140);
 }
 
+/** Over wireless networks pictures come in groups. */
+TEST_F(Decoder, LetsPicturesWaitWhileTwoWindowsKeepTheirs)
+{
+    Film film(SOC_CODEC_H264, 320, 240);
+    for (u8 luma : {40, 60}) {
+        ASSERT_EQ(film.play(film.encode(luma)), 0);
+        take();
+    }
+    for (u8 luma : {100, 120, 140})
+        ASSERT_EQ(film.play(film.encode(luma)), 0);
+    EXPECT_TRUE(waitUntil([] { return SAL_queGetCount(dsp::decoders[0].fullQue) == 3; }));
+    for (u8 luma : {100, 120, 140})
+        expectGrey(luma);
+}
+
 TEST_F(Decoder, ReportsARefusedSize)
 {
     EXPECT_EQ(setSize(160, 128), 0) << "as it is";

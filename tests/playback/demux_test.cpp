@@ -126,7 +126,10 @@ Bytes expectedFrame(const Bytes &picture, u32 codec)
 /** Packets as the host's pools hold them. */
 class RtpSender {
 public:
-    explicit RtpSender(u32 codec = VIDEO_ENC_TYPE_H264) : isH265_(codec == VIDEO_ENC_TYPE_H265) {}
+    explicit RtpSender(u32 codec = VIDEO_ENC_TYPE_H264, bool isNumbered = true)
+        : isH265_(codec == VIDEO_ENC_TYPE_H265), isNumbered_(isNumbered)
+    {
+    }
 
     void sendPicture(const Bytes &picture, u32 time)
     {
@@ -162,7 +165,7 @@ public:
     }
     void send(u8 type, u32 time, bool hasMarker, const Bytes &payload)
     {
-        const u16 sequence = ++sequences_[type];
+        const u16 sequence = isNumbered_ ? ++sequences_[type] : 0;
         const size_t length = 4 + 12 + payload.size();
         stream = join({stream,
                        {3, 0, u8(length), u8(length >> 8), 0x80, u8(type | (hasMarker ? 0x80 : 0)),
@@ -177,6 +180,7 @@ public:
 
 private:
     bool isH265_;
+    bool isNumbered_;
     u16 sequences_[128] = {};
 };
 
@@ -431,6 +435,76 @@ TEST(Demux, PicturesWithSetsAreKeyFrames)
     EXPECT_EQ(ring.frames[1].info.frameType, DEM_FRAME_KEY);
     EXPECT_TRUE(ring.frames[1].data == expectedFrame(picture, VIDEO_ENC_TYPE_H264));
     EXPECT_EQ(ring.frames[2].info.frameType, DEM_FRAME_OTHER);
+}
+
+/** Networks with two paths bring each packet twice, and so do mirrored ports. */
+TEST(Demux, PacketsThatComeAgainAreReadOnce)
+{
+    Packer packer(MUX_RTP);
+    const Bytes set = makeUnit({0x67}, 40);
+    Bytes device;
+    RtpSender sound;
+    for (u32 i = 0; i < 20; i++) {
+        const Bytes slice = makeUnit({i ? u8{0x41} : u8{0x65}, 0x9A}, 5000);
+        sound.stream.clear();
+        sound.send(0, i * 160, false, Bytes(160, 0xFF));
+        device = join(
+            {device,
+             packer.pack(i ? packer.frame(slice, 40 * i) : packer.keyFrame({}, set, set, slice, 0)),
+             sound.stream});
+    }
+    const std::vector<Bytes> packets = splitRtp(device);
+    const auto read = [&](u32 demType, u32 copies, size_t delay) {
+        Bytes stream;
+        const auto send = [&](const Bytes &packet) {
+            const size_t length = packet.size();
+            stream = join({stream, {'$', 0, u8(length >> 8), u8(length)}, packet});
+        };
+        for (size_t i = 0; i < packets.size() + delay; i++) {
+            if (i < packets.size())
+                send(packets[i]);
+            for (u32 copy = 0; i >= delay && copy < copies; copy++)
+                send(packets[i - delay]);
+        }
+        send(Bytes(300, 0x80));
+        Ring ring(20011, demType, demType);
+        ring.play(stream);
+        std::vector<Bytes> frames;
+        for (const Frame &frame : ring.frames)
+            frames.push_back(frame.data);
+        return frames;
+    };
+    for (u32 demType : {DEM_RTP, DEM_RTP_TO_PS}) {
+        const std::vector<Bytes> frames = read(demType, 0, 0);
+        EXPECT_GE(frames.size(), 20U);
+        for (const auto &[copies, delay] : {std::pair{1U, 0U}, {1U, 9U}, {2U, 0U}})
+            EXPECT_TRUE(read(demType, copies, delay) == frames) << copies << " after " << delay;
+    }
+}
+
+/** Some senders number no packets, and some have no times either. */
+TEST(Demux, EqualPacketsWithoutNumbersAreRead)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    RtpSender sender(VIDEO_ENC_TYPE_H264, false);
+    for (u32 i = 0; i < clip.pictures.size(); i++) {
+        sender.sendPicture(clip.pictures[i], 1000 + i * 6000);
+        sender.send(0, i * 160, false, Bytes(160, 0xFF));
+    }
+    sender.end();
+    Ring ring(20011, DEM_RTP, DEM_RTP);
+    ring.play(sender.stream);
+    expectClip(ring.frames, clip, "RTP");
+    EXPECT_EQ(ring.frames.size(), 2 * clip.pictures.size()) << "with its silence";
+
+    sender.stream.clear();
+    for (u32 i = 0; i < 100; i++)
+        sender.send(8, 0, false, Bytes(160, 0xD5));
+    sender.end();
+    ring.reset();
+    ring.frames.clear();
+    ring.play(sender.stream);
+    EXPECT_GE(ring.frames.size(), 99U);
 }
 
 /** RTSP has reports between the packets of the stream, and those of a third medium. */

@@ -2,6 +2,7 @@
 // is called with the channel's lock held, from within one DemuxControl.
 #pragma once
 
+#include <array>
 #include <mutex>
 #include <span>
 
@@ -67,6 +68,22 @@ struct DEM_PATH {
     Call call;
 };
 
+/** How an RTP packet begins: with its header and some of what it carries. */
+struct DEM_PACKET_START {
+    struct Header {
+        u32 number; // behind version and type
+        u32 time;
+        u32 source;
+
+        bool operator==(const Header &) const = default;
+    };
+    u32 length; // of the whole packet
+    Header header;
+    std::array<u32, 4> payload; // as far as there is so much
+
+    bool operator==(const DEM_PACKET_START &) const = default;
+};
+
 struct DEM_CHN {
     std::mutex lock;
     u32 inUse;
@@ -118,6 +135,8 @@ struct DEM_CHN {
     u32 unknownCount; // RTP: pictures whose codec nobody has told
     u32 isSpsRefused; // the last sequence parameter set can't be read, and this was told
     u32 isBegun;      // RTP, MP4: the first bytes have been looked at
+    std::array<DEM_PACKET_START, 32> lastPackets;
+    size_t packetCount; // since the stream's beginning
 };
 
 /** A piece of the stream, from whichever library. */
@@ -140,6 +159,11 @@ namespace dsp {
 
 /** The length of the next packet, with the read index on its first byte; -1 when there is none. */
 i32 DemSearchPackStart(DEM_CHN &chn);
+/**
+ * Whether the packet at the read index has come before, as on a network with two paths. To be asked
+ * once for each packet.
+ */
+bool isRepeated(DEM_CHN &chn, u32 length);
 /** Where the next start code begins; -1 without one. */
 i32 DemSearchStartCode(std::span<const u8> data, u32 *codeLength);
 void consume(DEM_CHN &chn, u32 length);

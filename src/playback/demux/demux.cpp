@@ -130,6 +130,7 @@ void resetFrames(DEM_CHN &chn)
     chn.readIdx = chn.writeIdx = chn.unreadLen = 0;
     chn.isfrmOut = chn.hdrReady = chn.keyState = 0;
     chn.isFaultTold = chn.unknownCount = chn.isSpsRefused = chn.isBegun = 0;
+    chn.packetCount = 0;
     chn.frame = {};
     chn.frame.dataAddr = chn.frmOutBuf;
 }

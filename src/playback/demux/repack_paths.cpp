@@ -48,6 +48,10 @@ i32 RtpToPsTransPack(DEM_CHN &chn)
             consume(chn, length);
             continue;
         }
+        if (isRepeated(chn, length)) {
+            consume(chn, length);
+            continue;
+        }
         RTPTOPS_PROC_PARAM &call = chn.rtpToPs.call;
         call = {.input = packetAt(chn, length).data(),
                 .length = length,

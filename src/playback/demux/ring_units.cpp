@@ -130,6 +130,26 @@ i32 DemSearchPackStart(DEM_CHN &chn)
     return -1;
 }
 
+bool isRepeated(DEM_CHN &chn, u32 length)
+{
+    DEM_PACKET_START packet = {length, {}, {}};
+    constexpr u32 headerSize = sizeof(packet.header);
+    constexpr u32 startSize = headerSize + sizeof(packet.payload);
+    const std::span<const u8> start = ringWindow(chn, std::min(length, startSize), true);
+    memcpy(&packet.header, start.data(), headerSize);
+    memcpy(&packet.payload, start.data() + headerSize, start.size() - headerSize);
+
+    auto &memory = chn.lastPackets;
+    const auto last = std::span(memory).first(std::min(chn.packetCount, memory.size()));
+    const auto alike = std::ranges::count(last, packet.header, &DEM_PACKET_START::header);
+    // Not all senders number their packets. Where different ones have the same header, or all have,
+    // equal ones are pieces of a dark picture, or of silence.
+    const bool hasCome = alike != 0 && (alike == 1 || alike != std::ssize(last)) &&
+                         std::ranges::count(last, packet) == alike;
+    memory[chn.packetCount++ % memory.size()] = packet;
+    return hasCome;
+}
+
 i32 DemSearchStartCode(std::span<const u8> data, u32 *codeLength)
 {
     const i32 at = static_cast<i32>(findStartCode(data) - data.data());

@@ -199,6 +199,10 @@ i32 RtpUnpack(DEM_CHN &chn)
             consume(chn, length);
             continue;
         }
+        if (isRepeated(chn, length)) {
+            consume(chn, length);
+            continue;
+        }
         const std::span<u8> packet = packetAt(chn, length);
         RTPDEMUX_PROC_PARAM &call = chn.rtp.call;
         call = {packet.data(), static_cast<u32>(packet.size()), 0, 0, nullptr, chn.frame.codecHint};
