@@ -27,15 +27,15 @@ std::mutex &lockOf(u32 chan, STREAM_CHN stream)
     return locks[chan % VENC_DEV_MAX][stream];
 }
 
-// The audio of a stream comes and goes with its video, and is packed as that is.
+// The audio of a stream comes and goes with its video, and is packed as that is. A stream that does
+// not start has none either: its host takes it for silent.
 
 template <STREAM_CHN stream>
 i32 start(u32 chan, void *)
 {
     std::lock_guard guard(lockOf(chan, stream));
     const i32 result = VENC_CmdStart(chan, stream);
-    if (result == 0)
-        dsp::startStreamSound(chan, stream);
+    (result == 0 ? dsp::startStreamSound : dsp::stopStreamSound)(chan, stream);
     return result;
 }
 
@@ -43,8 +43,8 @@ i32 startMain(u32 chan, void *param)
 {
     if (dsp::streamsVideo())
         return start<MAIN_STREAM_CHN>(chan, param);
-    LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
     std::lock_guard guard(lockOf(chan, MAIN_STREAM_CHN));
+    LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
     dsp::startStreamSound(chan, MAIN_STREAM_CHN);
     return 0;
 }
