@@ -13,6 +13,7 @@ LOG_SOURCE("DSP_VDEC", "audio_drv");
 namespace {
 
 struct AUDIO_TEST_MODE {
+    std::mutex commandLock; // of a start or a stop of the microphone's test
     AUDIO_SWITCH aiTestEnable;
     std::atomic<u32> aoTestEnable;
     std::atomic<u32> eqSaveEnable;
@@ -36,11 +37,12 @@ i32 Audio_drvTestAiStart(const AUDIO_TEST_AI *setting)
 {
     if (!setting)
         return -1;
+    AUDIO_TEST_MODE &mode = stAudioTestMode;
+    std::lock_guard command(mode.commandLock);
     if (i32 result = Audio_halTestAiSetVolume(setting->chan, setting->gain)) {
         LOG_ERROR("Audio_halTestAiSetVolume err %#x!", result);
         return -1;
     }
-    AUDIO_TEST_MODE &mode = stAudioTestMode;
     {
         std::lock_guard guard(mode.lock);
         mode.aiTestChn = setting->chan;
@@ -52,6 +54,7 @@ i32 Audio_drvTestAiStart(const AUDIO_TEST_AI *setting)
 
 i32 Audio_drvTestAiStop()
 {
+    std::lock_guard command(stAudioTestMode.commandLock);
     stAudioTestMode.aiTestEnable = 0;
     return 0;
 }

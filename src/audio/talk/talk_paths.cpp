@@ -155,12 +155,12 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
 
 i32 Audio_drvSetDigiDoorToAlogInDoor(u32 micIn, u32 anaOut, u32 anaIn, u32 spkOut, u32 enable)
 {
+    std::lock_guard guard(commandLock);
     LOG_INFO("MicIn_chn:%d, AnaIn_chn:%d, SpkOut_chan:%d, AnaOut_chn:%d ,uiEnable: %d", micIn,
              anaIn, spkOut, anaOut, enable);
     for (u32 chan : {micIn, anaOut, anaIn, spkOut})
         if (!dsp::hasAudioChannel(chan))
             return -1;
-    std::lock_guard guard(commandLock);
     if (enable == 1) {
         const u32 flags[] = {status.upLine[micIn].loopEnable, status.upLine[anaIn].loopEnable,
                              status.dnLine[spkOut].loopbackActive,

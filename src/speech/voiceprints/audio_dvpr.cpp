@@ -102,6 +102,7 @@ i32 startListener(VoiceTask task, u32 idx)
 
 i32 stopListener()
 {
+    std::lock_guard guard(startLock); // a start that is under way ends, too
     if (!isStarted) {
         LOG_ERROR("pstFullQue is NULL!!!");
         return -1;
