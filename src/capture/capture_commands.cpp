@@ -9,6 +9,7 @@
 #include "platform/log.h"
 #include "soc/isp.h"
 #include "system/command_groups.h"
+#include "system/command_lock.h"
 #include "system/command_table.h"
 
 LOG_SOURCE("DSP", "capt_tsk");
@@ -18,7 +19,7 @@ namespace {
 using dsp::call;
 using dsp::NEEDS_RECORD;
 
-std::mutex usbLock; // from a command's first line on: a stop also ends what only starts
+dsp::CommandLock usbLock; // from a command's first line on: a stop also ends what only starts
 
 i32 FUN_HOST_CMD_CAPT_START(u32 chan, void *)
 {

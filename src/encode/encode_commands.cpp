@@ -11,6 +11,7 @@
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/command_groups.h"
+#include "system/command_lock.h"
 #include "system/command_table.h"
 #include "system/stream_pools.h"
 
@@ -21,9 +22,9 @@ namespace {
 using dsp::call;
 
 /** Held until a command is whole: a stop that comes meanwhile would find half a stream. */
-std::mutex &lockOf(u32 chan, STREAM_CHN stream)
+dsp::CommandLock &lockOf(u32 chan, STREAM_CHN stream)
 {
-    static std::mutex locks[VENC_DEV_MAX][DSP_STREAM_CNT];
+    static dsp::CommandLock locks[VENC_DEV_MAX][DSP_STREAM_CNT];
     return locks[chan % VENC_DEV_MAX][stream];
 }
 

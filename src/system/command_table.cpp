@@ -16,8 +16,8 @@ i32 dsp::runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param)
     if (!isRefused && isKnown && (param || !row->needsRecord))
         result = row->run(chan, param);
 
-    // Only now: a serial console takes 9 ms for a line. Before a start has its lock, the stop of
-    // another thread would overtake it.
+    // Only now: a serial console takes 9 ms for a line, in which the stop of another thread would
+    // overtake a start that has no lock yet.
     if (group.received)
         LOG_INFO(group.received, chan, cmd);
     if (isRefused)

@@ -7,13 +7,14 @@
 #include "audio/signal/audio_hal.h"
 #include "platform/file.h"
 #include "platform/log.h"
+#include "system/command_lock.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
 struct AUDIO_TEST_MODE {
-    std::mutex commandLock; // of a start or a stop of the microphone's test
+    dsp::CommandLock commandLock; // of a start or a stop of the microphone's test
     AUDIO_SWITCH aiTestEnable;
     std::atomic<u32> aoTestEnable;
     std::atomic<u32> eqSaveEnable;

@@ -9,6 +9,7 @@
 #include "audio/stream_sound.h"
 #include "audio/talk/stream_carriers.h"
 #include "platform/log.h"
+#include "system/command_lock.h"
 #include "system/init_para.h"
 #include "system/shared_ring.h"
 
@@ -21,7 +22,7 @@ AUDIO_DRV_STATUS &status = g_stAudioDrvStatus;
 constexpr u32 lineInput = 1;
 
 /** Of each command here, from its first step to its last: a stop also ends what only starts. */
-std::mutex commandLock;
+dsp::CommandLock commandLock;
 
 /** The line input is only loud while somebody talks through it. */
 i32 setLineInVolume(bool isUsed)
