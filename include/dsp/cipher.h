@@ -37,7 +37,7 @@ static_assert(sizeof(CIPHER_CONFIG_INFO) == 40);
 /**
  * Where the enciphered stream goes: packets as in the other network pools. The record stays in use.
  * Without an address it gets a pool of the library's, the same for all such records of a channel.
- * Every start empties it; first come the frames, up to four, that the last stop has left.
+ * Every start empties it; first come the pictures, up to four, that the last stop has left.
  */
 struct CIPHER_START_PRM {
     u32 reserved0[2];

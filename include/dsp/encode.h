@@ -72,7 +72,8 @@ enum ENCODER_RESOLUTION : u32 {
 /**
  * Contents of a stream: these two carry audio, any other value means pictures alone. Sound begins
  * with the parameters, in a program stream with pictures only behind their first key frame. A stop
- * ends it until the next start.
+ * ends it until the next start, also where only the parameters had begun it, and so does a start
+ * that fails. Sound alone comes back with its parameters, too: a start would bring pictures.
  */
 constexpr u32 ENCODER_STREAM_AUDIO = 0x1002;
 constexpr u32 ENCODER_STREAM_AUDIO_VIDEO = 0x1003;

@@ -144,11 +144,12 @@ i32 FUN_HOST_CMD_SET_DOOR_TALKTO_RESIDENT(const AUDIO_BRIDGE_PRM *prm)
         LOG_ERROR("Prm is Null !!!");
         return -1;
     }
+    const i32 result = Audio_drvSetDigiDoorToAlogInDoor(
+        prm->micInChn, prm->analogOutChn, prm->analogInChn, prm->speakOutChn, prm->bEnable);
     LOG_INFO("---------micInChn: %d, analogOutChn: %d, analogInChn: %d, speakOutChn: %d, bEnable: "
              "%d-----------",
              prm->micInChn, prm->analogOutChn, prm->analogInChn, prm->speakOutChn, prm->bEnable);
-    return Audio_drvSetDigiDoorToAlogInDoor(prm->micInChn, prm->analogOutChn, prm->analogInChn,
-                                            prm->speakOutChn, prm->bEnable);
+    return result;
 }
 
 // --- Volume --------------------------------------------------------------------------------------

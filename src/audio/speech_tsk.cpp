@@ -10,6 +10,7 @@
 #include "speech/audio_lasr.h"
 #include "speech/speech_feed.h"
 #include "system/capabilities.h"
+#include "system/command_lock.h"
 
 LOG_SOURCE("DSP", "audio_tsk");
 
@@ -18,7 +19,7 @@ namespace {
 constexpr u32 on = 1, off = 0;
 
 /** Held by a start or a stop of the recognition of speech, so that its feed follows the last. */
-std::mutex recognitionLock;
+dsp::CommandLock recognitionLock;
 
 /** Whether the engine recognises speech; else the light spotter does. */
 bool usesEngine()

@@ -200,9 +200,9 @@ i32 Capt_drvStartSensor(u32 chan)
 {
     if (!dsp::isCaptureCreated(chan))
         return -1;
-    LOG_INFO("HOST_CMD_SENSOR_START chan:%d", chan);
     CAPT_DRV_CHN_INFO &info = g_stCaptDrvCtrl.chn[chan];
     dsp::MutexGuard guard(info.lock);
+    LOG_INFO("HOST_CMD_SENSOR_START chan:%d", chan);
     if (info.started) {
         LOG_WARN("chan %d sensor is working", chan);
         return 0;
@@ -225,9 +225,9 @@ i32 Capt_drvStopSensor(u32 chan)
 {
     if (!dsp::isCaptureCreated(chan))
         return -1;
-    LOG_INFO("HOST_CMD_SENSOR_STOP chan:%d", chan);
     CAPT_DRV_CHN_INFO &info = g_stCaptDrvCtrl.chn[chan];
     dsp::MutexGuard guard(info.lock);
+    LOG_INFO("HOST_CMD_SENSOR_STOP chan:%d", chan);
     if (!info.started) {
         LOG_WARN("chan %d sensor is not working", chan);
         return 0;

@@ -1,4 +1,6 @@
 // Host commands for cameras.
+#include <mutex>
+
 #include "capture/camera_controls.h"
 #include "capture/capt_drv.h"
 #include "capture/capt_geometry.h"
@@ -7,6 +9,7 @@
 #include "platform/log.h"
 #include "soc/isp.h"
 #include "system/command_groups.h"
+#include "system/command_lock.h"
 #include "system/command_table.h"
 
 LOG_SOURCE("DSP", "capt_tsk");
@@ -16,20 +19,24 @@ namespace {
 using dsp::call;
 using dsp::NEEDS_RECORD;
 
+dsp::CommandLock usbLock; // from a command's first line on: a stop also ends what only starts
+
 i32 FUN_HOST_CMD_CAPT_START(u32 chan, void *)
 {
     if (chan >= CAPT_DRV_CHN_MAX)
         LOG_ERROR("chan:%d is too big to be supported!", chan);
+    const i32 result = Capt_drvStart(chan);
     LOG_INFO("chan:%d  now start video input!", chan);
-    return Capt_drvStart(chan);
+    return result;
 }
 
 i32 FUN_HOST_CMD_CAPT_STOP(u32 chan, void *)
 {
     if (chan >= CAPT_DRV_CHN_MAX)
         LOG_ERROR("chan:%d is too big to be supported!", chan);
+    const i32 result = Capt_drvStop(chan);
     LOG_INFO("chan:%d  now stop video input!", chan);
-    return Capt_drvStop(chan);
+    return result;
 }
 
 i32 FUN_HOST_CMD_CAPT_SET_ROTATE(u32, void *)
@@ -45,12 +52,14 @@ i32 FUN_HOST_CMD_CAPT_SET_WDR(u32 chan, const u32 *mode)
 
 i32 FUN_HOST_CMD_USB_CAPT_START(u32, void *)
 {
+    std::lock_guard guard(usbLock);
     LOG_WARN("before usbCapt_drvFrameStart!");
     return usbCapt_drvFrameStart();
 }
 
 i32 FUN_HOST_CMD_USB_CAPT_STOP(u32, void *)
 {
+    std::lock_guard guard(usbLock);
     LOG_WARN("before usbCapt_drvFrameStop!");
     return usbCapt_drvFrameStop();
 }

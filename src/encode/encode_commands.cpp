@@ -11,6 +11,7 @@
 #include "platform/log.h"
 #include "system/capabilities.h"
 #include "system/command_groups.h"
+#include "system/command_lock.h"
 #include "system/command_table.h"
 #include "system/stream_pools.h"
 
@@ -21,21 +22,21 @@ namespace {
 using dsp::call;
 
 /** Held until a command is whole: a stop that comes meanwhile would find half a stream. */
-std::mutex &lockOf(u32 chan, STREAM_CHN stream)
+dsp::CommandLock &lockOf(u32 chan, STREAM_CHN stream)
 {
-    static std::mutex locks[VENC_DEV_MAX][DSP_STREAM_CNT];
+    static dsp::CommandLock locks[VENC_DEV_MAX][DSP_STREAM_CNT];
     return locks[chan % VENC_DEV_MAX][stream];
 }
 
-// The audio of a stream comes and goes with its video, and is packed as that is.
+// The audio of a stream comes and goes with its video, and is packed as that is. A stream that does
+// not start has none either: its host takes it for silent.
 
 template <STREAM_CHN stream>
 i32 start(u32 chan, void *)
 {
     std::lock_guard guard(lockOf(chan, stream));
     const i32 result = VENC_CmdStart(chan, stream);
-    if (result == 0)
-        dsp::startStreamSound(chan, stream);
+    (result == 0 ? dsp::startStreamSound : dsp::stopStreamSound)(chan, stream);
     return result;
 }
 
@@ -43,8 +44,8 @@ i32 startMain(u32 chan, void *param)
 {
     if (dsp::streamsVideo())
         return start<MAIN_STREAM_CHN>(chan, param);
-    LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
     std::lock_guard guard(lockOf(chan, MAIN_STREAM_CHN));
+    LOG_WARN("KX9 no need HOST_CMD_START_ENCODE");
     dsp::startStreamSound(chan, MAIN_STREAM_CHN);
     return 0;
 }

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "encode/links.h"
 #include "encode/sources/venc_pic.h"
 #include "encode/sources/venc_source.h"
 #include "encode/venc_check.h"
@@ -111,8 +112,10 @@ i32 Venc_tskSetParam(u32 dev, u32 sub, VENC_TSK_STREAM &stream, const VENC_CHN_P
         LOG_ERROR("Venc_drvSwitchPrm Failed, use last prm!!!");
     }
     stream.isStarted = stream.chn->IsTaskRun(); // as before the change, or not at all
-    if (!stream.isStarted)
+    if (!stream.isStarted) {
         dsp::returnDupChannels(*stream.chn);
+        dsp::stopStreamSound(dev, sub);
+    }
     return -1;
 }
 
@@ -355,8 +358,8 @@ i32 Venc_tskSwitchVisrc(u32 src)
     LOG_ERROR("VENC_CmdStart  0 1 fail!");
     choose(lastSource); // the other camera may have no channel left
     stream->chn->DataRecvMode = lastMode;
-    if (wasStarted)
-        Venc_tskStartEncode(0, SUB_STREAM_CHN, stream);
+    if (!wasStarted || Venc_tskStartEncode(0, SUB_STREAM_CHN, stream) != 0)
+        dsp::stopStreamSound(0, SUB_STREAM_CHN);
     return -1;
 }
 

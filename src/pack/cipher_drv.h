@@ -32,6 +32,7 @@ struct CIPHER_STREAM_SLOT {
     u32 spsLen;
     u8 pps[CIPHER_SET_SIZE];
     u32 ppsLen;
+    bool isDropped; // sound that a stop has overtaken: it goes nowhere
 };
 
 extern "C" {
@@ -51,7 +52,7 @@ i32 Cipher_drvSetDecryptPrm(u32 chn, const CIPHER_CONFIG_INFO *cfg);
 i32 Cipher_drvStartEnc(u32 chn, CIPHER_START_PRM *prm);
 i32 Cipher_drvConfigdecBuf(u32 chn, CIPHER_DEC_START_PRM *prm); // board 107, before StartDec
 i32 Cipher_drvStartDec(u32 chn);
-/** Frees producers that wait. Frames in the ring stay there until the next start. */
+/** Frees producers that wait. Pictures in the ring stay there until the next start. */
 i32 Cipher_drvStop(u32 chn);
 
 /** The host's stream on board 107. */
@@ -68,6 +69,9 @@ u32 Cipher_drvIsAvaliable(u32 chn);
  */
 i32 Cipher_drvGetEmptyStreamData(u32 chn, CIPHER_STREAM_SLOT **slot);
 i32 Cipher_drvPutFullStreamData(u32 chn, CIPHER_STREAM_SLOT *slot);
+
+/** Sound that is still in the ring does not reach the host any more. */
+void Cipher_drvDropSound(u32 chn);
 
 // --- Playback ------------------------------------------------------------------------------------
 

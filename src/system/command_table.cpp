@@ -9,20 +9,22 @@
 i32 dsp::runCommand(const CommandSwitch &group, u32 cmd, u32 chan, void *param)
 {
     const LogSource &logSource = group.source;
+    const bool isRefused = group.refusedBoards.contains(SystemPrm_getDevBoardType());
+    auto row = std::ranges::find(group.rows, cmd, &CommandRow::cmd);
+    const bool isKnown = row != group.rows.end();
+    i32 result = -1;
+    if (!isRefused && isKnown && (param || !row->needsRecord))
+        result = row->run(chan, param);
+
+    // Only now: a serial console takes 9 ms for a line, in which the stop of another thread would
+    // overtake a start that has no lock yet.
     if (group.received)
         LOG_INFO(group.received, chan, cmd);
-    if (group.refusedBoards.contains(SystemPrm_getDevBoardType())) {
+    if (isRefused)
         LOG_ERROR("sensor num is 0!");
-        return -1;
-    }
-    auto row = std::ranges::find(group.rows, cmd, &CommandRow::cmd);
-    if (row == group.rows.end()) {
-        if (group.unknown)
-            LOG_ERROR(group.unknown, cmd);
-        return -1;
-    }
-    i32 result = row->needsRecord && !param ? -1 : row->run(chan, param);
-    if (result != 0 && row->failure)
+    else if (isKnown && result != 0 && row->failure)
         LOG_ERROR(row->failure, chan, cmd);
+    else if (!isKnown && group.unknown)
+        LOG_ERROR(group.unknown, cmd);
     return result;
 }

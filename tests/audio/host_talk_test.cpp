@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "audio/audio_status.h"
+#include "audio/check/audio_test_mode.h"
 #include "audio/play/output.h"
 #include "audio/signal/audio_volume.h"
 #include "board/audio/control.h"
@@ -137,6 +138,28 @@ TEST(HostTalkStop, EndsWhatOnlyStarts)
             EXPECT_FALSE(down.sdkTbActive || down.loopbackActive || down.stAudTbDn.active) << i;
         }
     }
+}
+
+TEST(HostTalkStop, EndsARecordingThatOnlyStarts)
+{
+    TestHost host(108);
+    ASSERT_EQ(host.start(), 0);
+    ASSERT_EQ(host.send(HOST_CMD_START_DVPR_REGIST), 0); // the first one tells nothing
+    ASSERT_EQ(host.send(HOST_CMD_STOP_DVPR_REGIST), 0);
+    Log4j_setRecordLevel(LOG_LEVEL_WARN);
+    heldText = "Dvpr has been init";
+    test::expectInTurn(
+        gate, [] { return TestHost::send(HOST_CMD_START_DVPR_REGIST); },
+        [] { return TestHost::send(HOST_CMD_STOP_DVPR_REGIST); });
+    EXPECT_FALSE(g_stAudioDrvStatus.upLine[0].isListenedTo());
+
+    const AUDIO_TEST_AI file = {0, 0, 50, "/tmp/microphone.pcm"};
+    auto test = [&](u32 code) {
+        return [&, code] { return TestHost::send(HOST_CMD_TEST, 0, AUDIO_TEST_PRM{code, &file}); };
+    };
+    heldText = "TEST  Ai chn";
+    test::expectInTurn(gate, test(AUDIO_TEST_AI_START), test(AUDIO_TEST_AI_STOP));
+    EXPECT_NE(Audio_drvTestIsAiTestMode(), 0);
 }
 
 TEST(HostTalkStop, HoldsBackTheFrameThatIsOnItsWay)
@@ -302,6 +325,51 @@ TEST(HostStream, CarriesTheVisitorAndThenTheStation)
         decodeTalk(AUDIO_ENC_TYPE_G711A, soundFrom(host.para.netPool[0][0].wIdx));
     EXPECT_GT(test::strength(later, station, talkRate), 3000);
     EXPECT_LT(test::strength(later, visitor, talkRate), 80);
+}
+
+TEST(HostStream, IsSilentAfterEachStop)
+{
+    TestHost host(123);
+    host.para.streamAudType = AUDIO_ENC_TYPE_G711A;
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    const AUDIO_UPLINE_CHN &microphone = g_stAudioDrvStatus.upLine[0];
+    ENCODER_PARAM stream = {};
+    stream.streamType = ENCODER_STREAM_AUDIO_VIDEO;
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE), 0);
+    EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0, stream), 0);
+    EXPECT_TRUE(microphone.isListenedTo()) << "a stop before that has ended nothing";
+    for (u32 round = 0; round < 2; round++) {
+        EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE), 0);
+        EXPECT_FALSE(microphone.isListenedTo());
+        EXPECT_EQ(host.send(HOST_CMD_SET_ENCODE_PARAM, 0, stream), 0);
+        EXPECT_FALSE(microphone.isListenedTo()) << "until the next start";
+    }
+
+    // Another thread stops it while a line of the start is being written.
+    Log4j_setRecordLevel(LOG_LEVEL_INFO);
+    stream.streamType = ENCODER_STREAM_AUDIO; // begins with its parameters each time
+    constexpr struct {
+        u32 command;
+        const char *text;
+    } starts[] = {
+        {HOST_CMD_SET_ENCODE_PARAM, "bNeedAud: 1"},
+        {HOST_CMD_START_ENCODE, "no need HOST_CMD_START_ENCODE"},
+        {HOST_CMD_START_ENCODE, "cmd: 0x80020001"},
+    };
+    for (auto [command, text] : starts) {
+        SCOPED_TRACE(text);
+        heldText = text;
+        gate.close();
+        auto start = std::async(std::launch::async, [&] { return host.send(command, 0, stream); });
+        EXPECT_TRUE(gate.awaitCaller());
+        auto stop = std::async(std::launch::async, [&] { return host.send(HOST_CMD_STOP_ENCODE); });
+        stop.wait_for(std::chrono::milliseconds(100));
+        gate.open();
+        EXPECT_EQ(start.get(), 0);
+        EXPECT_EQ(stop.get(), 0);
+        EXPECT_FALSE(microphone.isListenedTo());
+    }
 }
 
 TEST(HostStream, CarriesNoneOfTheRingsThatEndOrAreStopped)

@@ -4,6 +4,8 @@
 
 #include "board/capture/camera.h"
 #include "dsp/cipher.h"
+#include "dsp/codec.h"
+#include "pack/cipher/channel.h"
 #include "pack/start_code.h"
 #include "tests/encode/encoder_host.h"
 #include "tests/support/held_engine.h"
@@ -129,4 +131,28 @@ TEST(EncryptedStreams, AnEngineThatHangsStopsNoStreamForGood)
     EXPECT_TRUE(host.waitForMoreFrames(0, MAIN_STREAM_CHN, 2));
     EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
     test::releaseEngine();
+}
+
+TEST(EncryptedStreams, CarryNoSoundBehindTheStopOfTheClearOne)
+{
+    EncoderHost host(131, 5);
+    host.para.streamAudType = AUDIO_ENC_TYPE_G711A;
+    static CIPHER_START_PRM cipher;
+    cipher.netPool.TotalLen = 1024 * 1024;
+    ASSERT_EQ(host.send(HOST_CMD_AES_CONFIG, 0, makeKey(1)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_AES_START, 0, cipher), 0);
+    test::holdEngine();
+    ENCODER_PARAM param = {};
+    param.streamType = ENCODER_STREAM_AUDIO;
+    param.resolution = ENCODER_RES_640X480;
+    ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
+    ASSERT_TRUE(waitUntil([] { return test::callsInEngine > 0; }));
+    EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
+    test::releaseEngine();
+    CIPHER_CHN_INFO &ring = *dsp::findEncryption(0);
+    EXPECT_TRUE(waitUntil([&] {
+        std::lock_guard guard(ring.lock);
+        return ring.fullCount == 0 && !ring.isTaken;
+    }));
+    EXPECT_EQ(cipher.netPool.wIdx, 0U);
 }

@@ -177,6 +177,9 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
         EXPECT_TRUE(waitForSound(MAIN_STREAM_CHN));
         return host.live(0, sub).size() == live && host.recorded(0, sub).size() == recorded;
     };
+    board::failNext("hd_videoenc_start");
+    ASSERT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), -1);
+    EXPECT_TRUE(isSilent()) << "a stream that does not start";
 
     VENC_PRIV_PRM infrared = {};
     infrared.type = VENC_PRIV_SOURCE;
@@ -198,6 +201,12 @@ TEST(Encoder, StopsAStreamsSoundWithItsPictures)
         ASSERT_EQ(host.send(HOST_CMD_STOP_SUB_ENCODE, 0), 0);
         EXPECT_TRUE(isSilent());
     }
+
+    ASSERT_EQ(host.send(HOST_CMD_START_SUB_ENCODE, 0), 0);
+    board::failNext("hd_videoenc_start", 3);
+    ASSERT_EQ(host.configure(0, sub, param), -1);
+    board::failNext("hd_videoenc_start", 0);
+    EXPECT_TRUE(isSilent()) << "a change has ended its pictures";
 
     // A stop that comes while the stream starts, or turns into one of sound alone.
     auto stopWithin = [&](u32 command, const char *firstStep) {

@@ -7,12 +7,14 @@
 #include "audio/signal/audio_hal.h"
 #include "platform/file.h"
 #include "platform/log.h"
+#include "system/command_lock.h"
 
 LOG_SOURCE("DSP_VDEC", "audio_drv");
 
 namespace {
 
 struct AUDIO_TEST_MODE {
+    dsp::CommandLock commandLock; // of a start or a stop of the microphone's test
     AUDIO_SWITCH aiTestEnable;
     std::atomic<u32> aoTestEnable;
     std::atomic<u32> eqSaveEnable;
@@ -36,11 +38,12 @@ i32 Audio_drvTestAiStart(const AUDIO_TEST_AI *setting)
 {
     if (!setting)
         return -1;
+    AUDIO_TEST_MODE &mode = stAudioTestMode;
+    std::lock_guard command(mode.commandLock);
     if (i32 result = Audio_halTestAiSetVolume(setting->chan, setting->gain)) {
         LOG_ERROR("Audio_halTestAiSetVolume err %#x!", result);
         return -1;
     }
-    AUDIO_TEST_MODE &mode = stAudioTestMode;
     {
         std::lock_guard guard(mode.lock);
         mode.aiTestChn = setting->chan;
@@ -52,6 +55,7 @@ i32 Audio_drvTestAiStart(const AUDIO_TEST_AI *setting)
 
 i32 Audio_drvTestAiStop()
 {
+    std::lock_guard command(stAudioTestMode.commandLock);
     stAudioTestMode.aiTestEnable = 0;
     return 0;
 }

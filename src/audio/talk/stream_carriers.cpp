@@ -1,7 +1,10 @@
 #include "audio/talk/stream_carriers.h"
 
+#include <algorithm>
+
 #include "audio/audio_status.h"
 #include "audio/audio_tsk.h"
+#include "pack/cipher_drv.h"
 #include "platform/log.h"
 #include "system/init_para.h"
 
@@ -44,14 +47,29 @@ u32 findPackers(const DSP_INIT_PARA &para, u32 dev, u32 stream)
     return packers;
 }
 
+/** From the microphone or the line input. */
+bool hasSound(u32 dev, u32 stream)
+{
+    return std::ranges::any_of(g_stAudioDrvStatus.upLine, [&](const AUDIO_UPLINE_CHN &up) {
+        return up.streamTbl[dev][stream].enable != 0;
+    });
+}
+
 void setStopped(u32 dev, u32 stream, bool isStopped)
 {
     for (u32 chan = 0; chan < AUDIO_CHN_MAX; chan++) {
-        AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
-        up.streamTbl[dev][stream].isStopped = isStopped;
+        g_stAudioDrvStatus.upLine[chan].streamTbl[dev][stream].isStopped = isStopped;
         Audio_drvUpdateTbPackFlag(chan);
-        std::lock_guard lastFrame(up.packLock);
     }
+}
+
+/** For a stream without sound from now on: when this returns, none follows that was on its way. */
+void endLastFrame(u32 dev, u32 stream)
+{
+    for (AUDIO_UPLINE_CHN &up : g_stAudioDrvStatus.upLine)
+        std::lock_guard lastFrame(up.packLock);
+    if (dev == 0) // only this camera's streams are enciphered
+        Cipher_drvDropSound(stream);
 }
 
 } // namespace
@@ -79,7 +97,7 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
     carrier.rtp = (packers & STREAM_PACK_RTP) != 0;
     carrier.hasPictures = prm->streamType == ENCODER_STREAM_AUDIO_VIDEO;
     if (prm->streamType == ENCODER_STREAM_AUDIO)
-        carrier.isStopped = 0; // it waits for no pictures
+        carrier.isStopped = 0; // a start would bring pictures, too
     carrier.enable = isNeeded;
     LOG_INFO(streams[stream].text, carrier.rtp.load(), carrier.ps.load(), carrier.mp4.load());
 
@@ -87,7 +105,7 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
     if (isNeeded)
         return Audio_drvEncPackStart(0);
     Audio_drvUpdateTbPackFlag(0);
-    std::lock_guard lastFrame(up.packLock);
+    endLastFrame(dev, stream);
     return 0;
 }
 
@@ -101,8 +119,11 @@ void Audio_drvStreamStart(u32 dev, u32 stream)
 
 void Audio_drvStreamStop(u32 dev, u32 stream)
 {
-    if (dev < AUDIO_CHN_MAX && startedStreams[dev][stream].exchange(false))
-        setStopped(dev, stream, true);
+    if (dev >= AUDIO_CHN_MAX ||
+        (!startedStreams[dev][stream].exchange(false) && !hasSound(dev, stream)))
+        return;
+    setStopped(dev, stream, true);
+    endLastFrame(dev, stream);
 }
 
 i32 Audio_drvEncPackStart(u32 chan)

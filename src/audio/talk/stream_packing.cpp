@@ -96,7 +96,7 @@ bool pack(MUX_IN_DATA_BUFF &in, u32 handle)
 }
 
 /** Hands the frame to each encryption of a stream that carries it live. */
-void encrypt(const AUDIO_UPLINE_CHN &up, const dsp::CodedSound &frame)
+void encrypt(AUDIO_UPLINE_CHN &up, const dsp::CodedSound &frame)
 {
     for (u32 stream = 0; stream < DSP_STREAM_CNT; stream++) {
         const AUDIO_STREAM_PACK &carrier = up.streamTbl[0][stream];
@@ -109,6 +109,8 @@ void encrypt(const AUDIO_UPLINE_CHN &up, const dsp::CodedSound &frame)
         slot->timeStamp = frame.pts;
         slot->dataLen = std::min(frame.length, CIPHER_DATA_SIZE);
         memcpy(slot->data, frame.data, slot->dataLen);
+        std::lock_guard guard(up.packLock); // not before: the wait for a slot can be long
+        slot->isDropped = !carrier.isOn();
         if (Cipher_drvPutFullStreamData(stream, slot) != 0)
             LOG_ERROR("Cipher_drvPutFullStreamData put data error!");
     }
@@ -201,13 +203,11 @@ void dsp::packSound(u32 chan, const CodedSound &frame)
     AUDIO_UPLINE_CHN &up = g_stAudioDrvStatus.upLine[chan];
     encrypt(up, frame);
     MUX_IN_DATA_BUFF in = describe(frame, channelPackers[chan]);
-    {
-        std::lock_guard guard(up.packLock);
-        if (up.stAudTb.rtpPack)
-            Audio_drvFrameRtpPack(chan, in);
-        if (up.stAudTb.psPack)
-            Audio_drvFramePsPack(chan, in);
-    }
+    std::lock_guard guard(up.packLock);
+    if (up.stAudTb.rtpPack)
+        Audio_drvFrameRtpPack(chan, in);
+    if (up.stAudTb.psPack)
+        Audio_drvFramePsPack(chan, in);
     if (up.stAudTb.mp4Pack)
         Audio_drvFrameMp4Pack(chan, in);
     up.dumpPacked.count += up.dumpPacked.enable != 0;

@@ -9,6 +9,7 @@
 #include "audio/stream_sound.h"
 #include "audio/talk/stream_carriers.h"
 #include "platform/log.h"
+#include "system/command_lock.h"
 #include "system/init_para.h"
 #include "system/shared_ring.h"
 
@@ -21,7 +22,7 @@ AUDIO_DRV_STATUS &status = g_stAudioDrvStatus;
 constexpr u32 lineInput = 1;
 
 /** Of each command here, from its first step to its last: a stop also ends what only starts. */
-std::mutex commandLock;
+dsp::CommandLock commandLock;
 
 /** The line input is only loud while somebody talks through it. */
 i32 setLineInVolume(bool isUsed)
@@ -155,12 +156,12 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
 
 i32 Audio_drvSetDigiDoorToAlogInDoor(u32 micIn, u32 anaOut, u32 anaIn, u32 spkOut, u32 enable)
 {
+    std::lock_guard guard(commandLock);
     LOG_INFO("MicIn_chn:%d, AnaIn_chn:%d, SpkOut_chan:%d, AnaOut_chn:%d ,uiEnable: %d", micIn,
              anaIn, spkOut, anaOut, enable);
     for (u32 chan : {micIn, anaOut, anaIn, spkOut})
         if (!dsp::hasAudioChannel(chan))
             return -1;
-    std::lock_guard guard(commandLock);
     if (enable == 1) {
         const u32 flags[] = {status.upLine[micIn].loopEnable, status.upLine[anaIn].loopEnable,
                              status.dnLine[spkOut].loopbackActive,

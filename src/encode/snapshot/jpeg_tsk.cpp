@@ -6,13 +6,14 @@
 
 #include "encode/jpeg_drv.h"
 #include "platform/log.h"
+#include "system/command_lock.h"
 
 LOG_SOURCE("DSP", "jpeg_tsk");
 
 namespace {
 
 struct JPEG_TSK_INFO {
-    std::mutex lock; // not held while a stop waits: the host may give commands in the meantime
+    dsp::CommandLock lock; // not held while a stop waits: the host may give commands meanwhile
     u32 isStarted;
 };
 

@@ -363,6 +363,7 @@ i32 Cipher_drvStop(u32 chn)
         info->isRunning = false;
         info->changed.notify_all();
     }
+    Cipher_drvDropSound(chn);
     LOG_WARN("Chn(%u) Cipher_drvStop !", chn);
     return 0;
 }

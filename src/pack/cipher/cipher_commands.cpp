@@ -5,13 +5,14 @@
 #include "pack/cipher_tsk.h"
 #include "pack/links.h"
 #include "system/capabilities.h"
+#include "system/command_lock.h"
 #include "system/command_table.h"
 
 LOG_SOURCE("DSP", "cipher_tsk");
 
 namespace {
 
-std::mutex commandLock; // hosts may send from several threads
+dsp::CommandLock commandLock; // hosts may send from several threads
 
 i32 FUN_HOST_CMD_AES_CONFIG(u32 chan, const CIPHER_CONFIG_INFO *cfg)
 {

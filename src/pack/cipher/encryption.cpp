@@ -89,7 +89,7 @@ MUX_IN_DATA_BUFF describeFrame(const CIPHER_CHN_INFO &chn, const CIPHER_STREAM_S
     return in;
 }
 
-void deliverRtp(CIPHER_CHN_INFO &chn, MUX_IN_DATA_BUFF in)
+void deliverRtp(CIPHER_CHN_INFO &chn, const CIPHER_STREAM_SLOT &slot, MUX_IN_DATA_BUFF in)
 {
     in.uiChan = chn.rtpHandle;
     if (dsp::packFrame(in) != 0)
@@ -98,7 +98,8 @@ void deliverRtp(CIPHER_CHN_INFO &chn, MUX_IN_DATA_BUFF in)
         save(chn, "%svenc_aes_stream_%d.rtp", in.pOutBuf, in.uiOutLen);
     const NET_POOL_WRITE write = {in.pOutBuf, in.uiOutLen, in.bVideo};
     std::lock_guard guard(chn.poolLock);
-    SystemPrm_writeToCryptNetPool(chn.chan, 0, chn.pCryptShare, &write);
+    if (!slot.isDropped)
+        SystemPrm_writeToCryptNetPool(chn.chan, 0, chn.pCryptShare, &write);
 }
 
 void deliverPs(const CIPHER_CHN_INFO &chn, MUX_IN_DATA_BUFF in)
@@ -132,7 +133,7 @@ void *Cipher_drvThrMain(void *channel)
         } else {
             const MUX_IN_DATA_BUFF in = describeFrame(chn, *slot, frameRate);
             if (chn.rtpHandle != CIPHER_NO_PACKER)
-                deliverRtp(chn, in);
+                deliverRtp(chn, *slot, in);
             if (chn.psHandle != CIPHER_NO_PACKER)
                 deliverPs(chn, in);
         }

@@ -60,8 +60,21 @@ i32 Cipher_drvPutEmptyStreamData(u32 chn, CIPHER_STREAM_SLOT *slot)
     memset(slot->pps, 0, slot->ppsLen);
     memset(slot->data, 0, slot->dataLen);
     slot->spsLen = slot->ppsLen = slot->dataLen = 0;
+    slot->isDropped = false;
     info->readIdx = (info->readIdx + 1) % CIPHER_SLOT_MAX;
     info->fullCount--;
     info->changed.notify_all();
     return 0;
+}
+
+void Cipher_drvDropSound(u32 chn)
+{
+    CIPHER_CHN_INFO *info = dsp::findEncryption(chn);
+    if (!info)
+        return;
+    std::scoped_lock guard(info->poolLock, info->lock);
+    for (u32 i = 0; i < info->fullCount; i++) {
+        CIPHER_STREAM_SLOT &slot = info->slots[(info->readIdx + i) % CIPHER_SLOT_MAX];
+        slot.isDropped = slot.isDropped || slot.kind == CIPHER_KIND_AUDIO;
+    }
 }

@@ -17,6 +17,7 @@
 #include "speech/voiceprints/voice_event.h"
 #include "speech/voiceprints/voice_import.h"
 #include "speech/voiceprints/voice_listener.h"
+#include "system/command_lock.h"
 
 LOG_SOURCE("DSP", "audio_dvpr");
 
@@ -30,7 +31,7 @@ constexpr u32 DVPR_MAX_REGIST_LEN = 2'560'000;
 std::atomic<bool> isSupported;
 
 // One host command at a time starts the module or sets up the engine. No event is raised meanwhile.
-std::mutex startLock;
+dsp::CommandLock startLock;
 std::atomic<bool> isStarted;
 dsp::LibraryInstance noiseReduction;
 std::atomic<u32> registerNum; // as the host wants it, 0 at first
@@ -102,6 +103,7 @@ i32 startListener(VoiceTask task, u32 idx)
 
 i32 stopListener()
 {
+    std::lock_guard guard(startLock); // a start that is under way ends, too
     if (!isStarted) {
         LOG_ERROR("pstFullQue is NULL!!!");
         return -1;
