@@ -2,8 +2,8 @@
 // channel: 0 is microphone and speaker, 1 line in and line out. Channel 1 exists when the host has
 // set audioAttr.chnCnt to 2 before HOST_CMD_DSP_INIT. Without another note a command has no record.
 //
-// Boards 103, 119 and 130 have no microphone: their streams carry no sound, and
-// HOST_CMD_SET_TALKBACK only plays.
+// Where there is no microphone (boards.md), streams carry no sound, and HOST_CMD_SET_TALKBACK only
+// plays.
 #pragma once
 
 #include <cstddef>
@@ -44,9 +44,9 @@ enum AUDIO_HOST_CMD : u32 {
     HOST_CMD_DVPR_GET_VERSION = 0x80050029,              // DVPR_VERSION
     HOST_CMD_SET_DVPR_REGIST_REST = 0x8005002A,          // forgets the utterances that were taken
 
-    HOST_CMD_START_AUDIO_MIX = 0x80050101, // after HOST_CMD_SET_AMER_PARAM; channel 0 of board 108
+    HOST_CMD_START_AUDIO_MIX = 0x80050101, // after HOST_CMD_SET_AMER_PARAM; channel 0
     HOST_CMD_STOP_AUDIO_MIX = 0x80050102,
-    HOST_CMD_START_AUDIO_BROADCAST = 0x80050103, // AUDIO_BROADCAST_PRM; boards 108, 129 and 131
+    HOST_CMD_START_AUDIO_BROADCAST = 0x80050103, // AUDIO_BROADCAST_PRM
     HOST_CMD_STOP_AUDIO_BROADCAST = 0x80050104,  // AUDIO_BROADCAST_PRM
     HOST_CMD_SET_AMER_PARAM = 0x80050105,        // AUDIO_AMER_PRM
 };
@@ -55,6 +55,8 @@ enum AUDIO_HOST_CMD : u32 {
 //
 // Without the mixer, HOST_CMD_SET_TALKBACK is refused while a stream plays: start the talk before.
 // A ring, an announcement or a spoken text then silences talk, and what is said meanwhile is lost.
+// Only one audio channel at a time may have it on: both share talkBackPool, and nothing refuses the
+// second.
 //
 // HOST_CMD_SET_MANAGE_TALKTO_RESIDENT lets the resident behind the line input talk with the manager
 // through the main stream of camera 0. Without an encoder channel (encChnCnt) or a live pool of
@@ -283,9 +285,9 @@ static_assert(sizeof(AUDIO_EQ_PRM) == 144);
 
 // --- Speech --------------------------------------------------------------------------------------
 //
-// A board without microphone refuses HOST_CMD_START_SPEECH_RECOG. Boards with a speech engine (see
-// SPEECH_RECOG_PRM) take the commands of recognition only after HOST_CMD_DSP_INIT; all others hear
-// no words while they play anything.
+// A board without microphone refuses HOST_CMD_START_SPEECH_RECOG. Boards with a speech engine
+// (boards.md) take the commands of recognition only after HOST_CMD_DSP_INIT; those with the light
+// spotter hear no words while they play anything.
 
 enum AUDIO_TTS_MODE : u32 {
     AUDIO_TTS_TO_HOST, // as wave files, with STREAM_ELEMENT_TTS_DATA; subCode counts them from 1
@@ -294,7 +296,8 @@ enum AUDIO_TTS_MODE : u32 {
 
 /**
  * A text to speak. It ranks as AUDIO_PLAY_PRM does. No event tells the end of one that is played:
- * who needs it lets the text come as wave files, and plays these.
+ * who needs it lets the text come as wave files, and plays these. HOST_CMD_STOP_AUDIO_PLAY_BACK
+ * does not end it: a silent clip of 40 ms with the same rank or a higher one does.
  */
 struct AUDIO_TTS_PRM {
     u32 mode; // AUDIO_TTS_MODE
@@ -321,15 +324,15 @@ enum SPEECH_RECOG_TYPE : u32 {
 };
 
 /**
- * The record of boards 40, 100, 108, 125, 129 and 131. Each start of the recognition sets the type
- * back to the first: send it after the start.
+ * The record of boards with a speech engine. Each start of the recognition sets the type back to
+ * the first: send it after the start.
  */
 struct SPEECH_RECOG_PRM {
     u32 type;     // SPEECH_RECOG_TYPE
     u32 holdTime; // seconds that a command may take after the wake word
 };
 
-/** The record of all other boards. */
+/** The record of boards with the light spotter. */
 struct SPEECH_KWS_PRM {
     u32 capture;     // 1: speech is written to files, not recognised
     u32 holdTime;    // as above
@@ -354,7 +357,7 @@ enum SPEECH_RECOG_EVENT : u32 {
     SPEECH_EVENT_COMMAND = 0x40003, // the first of 16 command words; the others follow
 };
 
-// --- Voiceprints (board 108) ---------------------------------------------------------------------
+// --- Voiceprints ---------------------------------------------------------------------------------
 //
 // From HOST_CMD_START_DVPR_REGIST or _RECOG until its stop command no wake word is heard, not even
 // after the last event.

@@ -1,15 +1,14 @@
 // Camera commands (groups 0x8001 and 0x8007) with their records: capture, picture geometry, light
 // and ISP. `chan` of SendCmdToDsp is the camera, 0 visible and 1 infrared.
 //
-// A camera serves eight users at once on boards 108 and 130, six on boards 100, 119, 121, 122, 125,
-// 129 and 131, and seven on all others. What comes too late is refused with -1, so start first what
-// matters most. These count:
-// - each stream; on boards 108 and 130 those of the visible camera as one, on boards that serve six
-//   users not at all
+// A camera serves six to eight users at once: boards.md tells how many. What comes too late is
+// refused with -1, so start first what matters most. These count:
+// - each stream; those of the visible camera as one where it serves eight users, and not at all
+//   where it serves six
 // - each window that shows the camera
 // - faces, as two
 // - snapshots, text, codes, tampering and text recognition, all together as one
-// - image fusion, on boards 108 and 130
+// - image fusion, where the camera serves eight users
 // - HOST_CMD_START_FUSION_PIC, while it lasts
 // Faces and fusion go on counting when they have stopped, a window until it shows the other camera.
 // Motion detection always finds its place.
@@ -36,7 +35,7 @@ enum CAPT_HOST_CMD : u32 {
     HOST_CMD_SET_ISP_PARAM = 0x80070002,   // CAPT_ISP_KEY_PRM
     HOST_CMD_GET_ISP_PARAM = 0x80070003,   // CAPT_ISP_KEY_PRM, the value is filled
     HOST_CMD_SENSOR_START = 0x80070100,    // wakes a sensor from standby
-    HOST_CMD_SENSOR_STOP = 0x80070101,     // standby
+    HOST_CMD_SENSOR_STOP = 0x80070101,     // standby; what uses the camera goes on when it wakes
 };
 
 /** The part of the visible camera's picture that consumers show, in pixels of the whole picture. */
@@ -59,10 +58,10 @@ struct CAPT_CENTER_OFFSET {
 static_assert(sizeof(CAPT_CENTER_OFFSET) == 12);
 
 /**
- * Mirrors as the sensor sees it. Where sensors lie on their side (boards 100, 108, 119, 130), 1
- * turns people upside down, and 2 exchanges left and right. On boards 108 and 130, camera 1 does
- * not mean the infrared one here: it mirrors the visible one's pictures once they are upright.
- * Codes may not be found in mirrored pictures.
+ * Mirrors as the sensor sees it. Where sensors lie on their side (boards.md), 1 turns people upside
+ * down, and 2 exchanges left and right. On boards 108 and 130, camera 1 does not mean the infrared
+ * one here: it mirrors the visible one's pictures once they are upright. Codes may not be found in
+ * mirrored pictures.
  */
 struct CAPT_MIRROR_PRM {
     u32 reserved;

@@ -1,9 +1,10 @@
 // Commands for streams that the host sends (group 0x8003). `chan` of SendCmdToDsp is the decode
-// channel. The host writes a stream into the channel's ring, DSP_INIT_PARA::decShareBuf. Boards
-// 108, 129 and 131 show its pictures, the others only play its sound.
+// channel. The host writes a stream into the channel's ring, DSP_INIT_PARA::decShareBuf, and sets
+// decChnCnt to 1 before HOST_CMD_DSP_INIT.
 //
-// Boards 103, 104, 119, 123, 130 and 132 begin with decChnCnt 0: a host that plays something there
-// sets it to 1 before HOST_CMD_DSP_INIT.
+// boards.md tells which streams a board plays, and where only their sound. There a host can show a
+// film as a row of JPEGs, each with HOST_CMD_DEC_JPEG and HOST_CMD_DISP_SET_NOSIGNAL. Where the
+// panel has no windows, it draws them into the framebuffer.
 #pragma once
 
 #include <cstddef>
@@ -29,7 +30,7 @@ enum VDEC_HOST_CMD : u32 {
  */
 enum VDEC_DEC_MODE : u32 {
     VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says
-    VDEC_DEC_MODE_FILE = 2,      // program streams on boards 108 and 124, MP4 on 108, else RTP
+    VDEC_DEC_MODE_FILE = 2,      // program streams and MP4 where the board plays them, else RTP
 };
 
 /**

@@ -9,11 +9,11 @@
 // A camera's picture fills its window, squeezed if need be. HOST_CMD_DISP_SET_REGION cuts it to the
 // window's shape.
 //
-// Boards 40, 100, 106, 118, 125, 126, 128 and 129 have a panel that is built in on its side: people
-// see its `width` (DISP_DEV_PRM) as its height. A window's width is its height there, too, leftTopX
-// counts from the top down, and leftTopY from the right to the left. The host draws upright in a
-// framebuffer of `height` x `width` pixels, and refreshes it with `rotate` 3, or with 1 where the
-// panel hangs the other way round.
+// Where a panel is built in on its side (boards.md), people see its `width` (DISP_DEV_PRM) as its
+// height. A window's width is its height there, too, leftTopX counts from the top down, and
+// leftTopY from the right to the left. The host draws upright in a framebuffer of `height` x
+// `width` pixels, and refreshes it with `rotate` 3, or with 1 where the panel hangs the other way
+// round.
 //
 // Boxes around faces are placed for the visible camera: on the infrared one they stand beside the
 // faces. A box that would reach into a window on top is hidden.
@@ -78,9 +78,9 @@ struct DISP_ROTATE_PRM {
 static_assert(sizeof(DISP_ROTATE_PRM) == 8);
 
 /**
- * The part of the camera's picture, 1920 x 1080, that a display channel shows. On boards 100, 108,
- * 119 and 130 these lie on their side: x counts down from the top of the upright picture, and y
- * from its left, on boards 100 and 119 from its right.
+ * The part of the camera's picture, 1920 x 1080, that a display channel shows. Where sensors lie on
+ * their side (boards.md), x counts down from the top of the upright picture, and y from its left,
+ * on boards 100 and 119 from its right.
  */
 struct DISP_CROP_PRM {
     u32 uiCnt; // 1 or 2; only this one rectangle is used

@@ -1,6 +1,7 @@
 // What a host application uses to run the library: the two entry points, the shared parameter
 // block with its rings, and the data callback. Each command group of SendCmdToDsp has a header of
-// its own in this folder. The calls in their order: host/main.cpp.
+// its own in this folder, and boards.md tells what each board has. The calls in their order:
+// host/main.cpp.
 #pragma once
 
 #include <pthread.h>
@@ -111,7 +112,8 @@ static_assert(offsetof(TALKBACK_POOL, out) == 20504);
  * It holds RTP packets, each behind 4 bytes: 3, 0, and the length of both, low byte first. Up to
  * wIdx they are whole; one may go on at the ring's start. Pictures and sound count their packets
  * apart, though with the same source: to send them on, make two streams of them. Payload types:
- * - 96 the picture, with a clock of 90,000 Hz
+ * - 96 the picture, with a clock of 90,000 Hz. Receivers of JPEG pictures need to be told:
+ *   `a=rtpmap:96 JPEG/90000`
  * - 0 µ-law sound, 8 A-law, 104 AAC, with a clock of 8,000 Hz. AAC comes in ADTS frames, which
  *   usual receivers don't understand: see streamAudType.
  * - 112 tells of device and faces
@@ -205,7 +207,7 @@ struct DSP_INIT_PARA {
     u32 viType;
     u32 aiType;
     u32 reserved8;
-    u32 boardType;
+    u32 boardType; // see boards.md
     u32 sn;
     u32 encChnCnt;
     u32 decChnCnt;

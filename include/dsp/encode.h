@@ -1,5 +1,5 @@
 // Encoder and snapshot commands (group 0x8002). `chan` of SendCmdToDsp is the encoder channel, or
-// the snapshot device. On boards 100, 119, 121, 122, 125, 129 and 131 the visible camera's streams
+// the snapshot device. Where a camera serves six users (boards.md), the visible camera's streams
 // and all snapshots begin three seconds after HOST_CMD_DSP_INIT.
 //
 // Streams and snapshot devices are eight together on the whole device, seven on boards that
@@ -112,8 +112,8 @@ static_assert(sizeof(VENC_PRIV_PRM) == 20);
 
 /**
  * The part of the camera's picture that its streams show, in fractions of 1920 x 1080. All three
- * must have been configured once. It is seen in the visible camera's streams on boards 100, 108,
- * 119, 121, 122, 125 and 129 to 131; all others show the whole picture.
+ * must have been configured once. It is seen in the visible camera's streams where a camera serves
+ * six or eight users (boards.md); all others show the whole picture.
  */
 struct VENC_ROI_RECT {
     u32 enable; // any value but 1 goes back to the whole picture
@@ -187,6 +187,10 @@ constexpr u32 JPEG_INFO_MAX = 256;
  * 1280 x 720 with quality 80, one picture. No picture has a larger area than 1920 x 1080, on board
  * 124 than 432 x 768, which is the usual size there. Snapshots of the visible camera are fused
  * while its streams are, but on board 108 they show the live picture.
+ *
+ * The whole picture is squeezed into the size asked for. Where sensors lie on their side, ask for
+ * 720 x 1280: in 1280 x 720 no face is found. One that isn't squeezed also enrols the visitor (see
+ * BmRequest).
  */
 struct JPEG_SNAP_PARAM {
     u32 reserved0;

@@ -1,7 +1,6 @@
 // Face commands (group 0x8008) and liveness parameters (group 0x800A), with their records and the
 // events that faces bring. Addresses in events are valid during the callback. Rectangles and points
-// are fractions of the picture. Board 124 only finds faces; boards 107, 122, 123, 127 and 132 do
-// not look for them.
+// are fractions of the picture. boards.md tells which boards recognise faces, or only find them.
 #pragma once
 
 #include <cstddef>
@@ -130,7 +129,7 @@ constexpr u32 DFR_FEATURE_MAX = 1024;
 
 enum DFR_1VN_CODE : u32 {
     DFR_1VN_OK = 0,
-    DFR_1VN_NO_LIVENESS = 0x10, // a feature, but the engine has no liveness for it
+    DFR_1VN_NO_LIVENESS = 0x10, // a feature without liveness; also photos, with DfrLdParam
     DFR_1VN_NO_FEATURE = 0x30,
     DFR_1VN_NO_FACE = 0x52, // faces, but none to recognise
 };
@@ -145,7 +144,10 @@ static_assert(sizeof(DFR_JPEG) == 8);
 
 /**
  * Payload of STREAM_ELEMENT_FR_RESULT: one person, several times a second. The host decides who is
- * known: usual is a topSimilarity from 0.8 on. A door opens only with DFR_LIVE as well.
+ * known: usual is a topSimilarity from 0.8 on. A door opens only with DFR_LIVE as well: `liveness`
+ * decides, neither `code` nor `hasLiveness`, which is 1 for a photo, too. With DataType 1, boards
+ * 125, 126 and 128 judge without pictures, so that a photo may count as live unless eScene is 2 or
+ * 5: who opens doors there tries it on the device first.
  */
 struct DFR_1VN_RESULT {
     u32 pictureId;    // of an inserted picture, else 0
@@ -381,7 +383,8 @@ enum BM_REQUEST_TYPE : u32 {
  * The command copies the picture. While two are being worked on, it waits for room; within
  * STREAM_ELEMENT_BM_RESULT it is refused instead. The largest picture has 2,088,960 pixels on a
  * device with 256 MiB of memory, 8,000,000 with 1 or 2 GiB, else 4,000,000. A larger one ends with
- * BM_UNREADABLE.
+ * BM_UNREADABLE. Pictures are upright: how a phone was held (EXIF) counts only after "dspinfo
+ * bm:rotsync 1" in the debug shell.
  */
 struct BmRequest {
     u32 pictureId; // comes back in the result

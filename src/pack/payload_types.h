@@ -35,7 +35,8 @@ enum RTP_CODEC : u32 {
 
 namespace dsp {
 
-constexpr u32 filmPayload = 96; // H.264 or H.265: the parameter sets tell
+/** H.264 or H.265: the parameter sets tell. The device also sends its JPEG pictures with it. */
+constexpr u32 filmPayload = 96;
 constexpr u32 jpegPayload = 26;
 constexpr u32 mpegAudioPayload = 14;
 constexpr u32 privatePayload = 112; // of device and faces
