@@ -15,8 +15,8 @@
 // - A lock stands first in its record and guards the plain words behind it. It is held for a copy
 //   or a decision, never while samples are decoded or resampled, the device is waited for, speech
 //   is called or the host gets an event: these follow when it is free again. No lock is taken while
-//   another is held, but for those that put texts (speech_play.cpp) and the commands for talk
-//   (talk_paths.cpp) in order, and that of the host's pools, whose own locks come behind it.
+//   another is held, but for those that put texts (speech_play.cpp) and commands (command_lock.h)
+//   in order, and that of the host's pools, whose own locks come behind it.
 // - A coder (AUDIO_CODEC_HNDL), a resampler, a stage and their buffers belong to one thread. Others
 //   leave word when it is to begin anew (isNew).
 // - What a source hands to the playback thread stays untouched until that thread asks it again,

@@ -13,8 +13,8 @@ i32 Audio_CmdSetPrm(u32 dev, u32 stream, const ENCODER_PARAM *prm); // packing o
 
 /**
  * The sound of a stream ends with its pictures, whichever channel it comes from, and is back when
- * they start again. When the stop returns, no packet follows. A stop that finds neither is
- * forgotten: the first parameters bring sound without a start.
+ * they start again. When the stop returns, no packet follows. A stop that finds neither sound nor
+ * pictures is forgotten: the first parameters bring sound without a start.
  */
 void Audio_drvStreamStart(u32 dev, u32 stream);
 void Audio_drvStreamStop(u32 dev, u32 stream);

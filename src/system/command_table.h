@@ -25,7 +25,7 @@ inline constexpr bool NEEDS_RECORD = true;
 struct CommandSwitch {
     LogSource source;
     std::span<const CommandRow> rows;
-    const char *received = nullptr;                // log line, with channel and code, of each
+    const char *received = nullptr;                // log line, with channel and code
     BoardSet refusedBoards = {};                   // they have no sensor
     const char *unknown = "CMD <%x> is ERROR !!!"; // log line, with the code, or NULL
 };

@@ -75,6 +75,7 @@ void Cipher_drvDropSound(u32 chn)
     std::scoped_lock guard(info->poolLock, info->lock);
     for (u32 i = 0; i < info->fullCount; i++) {
         CIPHER_STREAM_SLOT &slot = info->slots[(info->readIdx + i) % CIPHER_SLOT_MAX];
-        slot.isDropped = slot.isDropped || slot.kind == CIPHER_KIND_AUDIO;
+        if (slot.kind == CIPHER_KIND_AUDIO)
+            slot.isDropped = true;
     }
 }
