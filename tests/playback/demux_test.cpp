@@ -458,7 +458,8 @@ TEST(Demux, PacketsThatComeAgainAreReadOnce)
         Bytes stream;
         const auto send = [&](const Bytes &packet) {
             const size_t length = packet.size();
-            stream = join({stream, {'$', 0, u8(length >> 8), u8(length)}, packet});
+            stream.insert(stream.end(), {'$', 0, u8(length >> 8), u8(length)});
+            stream.insert(stream.end(), packet.begin(), packet.end());
         };
         for (size_t i = 0; i < packets.size() + delay; i++) {
             if (i < packets.size())
