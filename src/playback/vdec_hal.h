@@ -13,7 +13,8 @@
 struct VDEC_HAL_CTRL;
 
 constexpr u32 VDEC_HAL_MAX_CHN = 4;
-// Pictures that a channel can have out: two windows keep one each, three wait, and one is coming.
+// Pictures that a channel can have out: a window keeps one, four wait, and one is coming. Where two
+// windows show the channel, three wait.
 constexpr u32 VDEC_HAL_FRAME_CNT = 6;
 
 struct VDEC_HAL_PRM {

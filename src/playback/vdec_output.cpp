@@ -13,7 +13,8 @@ LOG_SOURCE("DSP_VDEC", "vdec_drv");
 
 namespace {
 
-constexpr u32 mostWaiting = 3; // pictures; more of them would only make a call late
+// Over wireless networks so many pictures come at once. More of them would only make a call late.
+constexpr u32 mostWaiting = 4;
 constexpr u32 fullPauseMs = 10;
 constexpr u32 emptyPauseMs = 20;
 
