@@ -55,8 +55,8 @@ enum AUDIO_HOST_CMD : u32 {
 //
 // Without the mixer, HOST_CMD_SET_TALKBACK is refused while a stream plays: start the talk before.
 // A ring, an announcement or a spoken text then silences talk, and what is said meanwhile is lost.
-// Only one audio channel at a time may have it on: both share talkBackPool, and nothing refuses the
-// second.
+// Only one audio channel at a time may have talk on: both share talkBackPool, and nothing refuses
+// the second.
 //
 // HOST_CMD_SET_MANAGE_TALKTO_RESIDENT lets the resident behind the line input talk with the manager
 // through the main stream of camera 0. Without an encoder channel (encChnCnt) or a live pool of

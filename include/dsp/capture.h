@@ -9,7 +9,7 @@
 // - faces, as two
 // - snapshots, text, codes, tampering and text recognition, all together as one
 // - image fusion, where the camera serves eight users
-// - HOST_CMD_START_FUSION_PIC, while it lasts
+// - HOST_CMD_START_FUSION_PIC, until it returns
 // Faces and fusion go on counting when they have stopped, a window until it shows the other camera.
 // Motion detection always finds its place.
 #pragma once

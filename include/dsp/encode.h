@@ -73,7 +73,8 @@ enum ENCODER_RESOLUTION : u32 {
  * Contents of a stream: these two carry audio, any other value means pictures alone. Sound begins
  * with the parameters, in a program stream with pictures only behind their first key frame. A stop
  * ends it until the next start, also where only the parameters had begun it, and so does a start
- * that fails. Sound alone comes back with its parameters, too: a start would bring pictures.
+ * that fails. A stream of sound alone also comes back with its parameters: a start would bring
+ * pictures.
  */
 constexpr u32 ENCODER_STREAM_AUDIO = 0x1002;
 constexpr u32 ENCODER_STREAM_AUDIO_VIDEO = 0x1003;
@@ -189,8 +190,8 @@ constexpr u32 JPEG_INFO_MAX = 256;
  * while its streams are, but on board 108 they show the live picture.
  *
  * The whole picture is squeezed into the size asked for. Where sensors lie on their side, ask for
- * 720 x 1280: in 1280 x 720 no face is found. One that isn't squeezed also enrols the visitor (see
- * BmRequest).
+ * 720 x 1280: in 1280 x 720 no face is found. With a snapshot that isn't squeezed, a host can also
+ * enrol the visitor (see BmRequest).
  */
 struct JPEG_SNAP_PARAM {
     u32 reserved0;

@@ -110,8 +110,8 @@ void writeRedirectedLine(u32 colour, const char *format, va_list arguments)
 // --- Lines that repeat themselves ----------------------------------------------------------------
 
 // A broken stream can have several errors in every few bytes, and a serial console takes 10 ms for
-// a line. So each may come this often at once, and then five times a second. Others may come as
-// often as pictures do: what the debug shell switches on for each of them stays whole.
+// a line. So each error may come this often at once, and then five times a second. Other lines may
+// come as often as pictures do: what the debug shell switches on for each of them stays whole.
 constexpr u64 linesAtOnce = 20;
 constexpr u64 errorPauseMs = 1000 / 5;
 constexpr u64 otherPauseMs = 1000 / 30;

@@ -47,7 +47,7 @@ struct DecodeReader {
     struct {
         bool pictures;
         bool sound;
-    } told = {}; // that the film has some which can't be played
+    } told = {}; // what of the film can't be played
 
     bool isFile() const { return obj.uiDecMode == VDEC_DEC_MODE_FILE; }
 };

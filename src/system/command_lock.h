@@ -8,8 +8,8 @@
 namespace dsp {
 
 /**
- * Lets commands in as they have come. Past a std::mutex that is just being given back a stop could
- * slip in, and then the start that has waited for it longer would undo the stop.
+ * Lets commands in as they have come. A std::mutex can go to a stop that has come last, and the
+ * start that has waited longer would then undo it.
  */
 class CommandLock {
 public:

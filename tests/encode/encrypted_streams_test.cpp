@@ -3,6 +3,7 @@
 #include <future>
 
 #include "board/capture/camera.h"
+#include "dsp/audio.h"
 #include "dsp/cipher.h"
 #include "dsp/codec.h"
 #include "pack/cipher/channel.h"
@@ -46,6 +47,17 @@ std::vector<test::DecodedPicture> decipher(const NET_POOL_INFO &pool,
 bool areSame(const test::DecodedPicture &a, const test::DecodedPicture &b)
 {
     return a.luma == b.luma;
+}
+
+/** Lets the engine go on, and waits until it has worked off all that stream 0 has for it. */
+void finishEncryption()
+{
+    test::releaseEngine();
+    CIPHER_CHN_INFO &ring = *dsp::findEncryption(0);
+    EXPECT_TRUE(waitUntil([&] {
+        std::lock_guard guard(ring.lock);
+        return ring.fullCount == 0 && !ring.isTaken;
+    }));
 }
 
 } // namespace
@@ -148,11 +160,25 @@ TEST(EncryptedStreams, CarryNoSoundBehindTheStopOfTheClearOne)
     ASSERT_EQ(host.configure(0, MAIN_STREAM_CHN, param), 0);
     ASSERT_TRUE(waitUntil([] { return test::callsInEngine > 0; }));
     EXPECT_EQ(host.send(HOST_CMD_STOP_ENCODE, 0), 0);
-    test::releaseEngine();
-    CIPHER_CHN_INFO &ring = *dsp::findEncryption(0);
-    EXPECT_TRUE(waitUntil([&] {
-        std::lock_guard guard(ring.lock);
-        return ring.fullCount == 0 && !ring.isTaken;
-    }));
+    finishEncryption();
+    EXPECT_EQ(cipher.netPool.wIdx, 0U);
+}
+
+TEST(EncryptedStreams, CarryNoSoundBehindTheEndOfTheResidentsTalk)
+{
+    TestHost host(131);
+    host.para.streamAudType = AUDIO_ENC_TYPE_G711A;
+    host.para.audioAttr.chnCnt = 2;
+    host.addPools();
+    ASSERT_EQ(host.start(), 0);
+    static CIPHER_START_PRM cipher;
+    cipher.netPool.TotalLen = 1024 * 1024;
+    ASSERT_EQ(host.send(HOST_CMD_AES_CONFIG, 0, makeKey(1)), 0);
+    ASSERT_EQ(host.send(HOST_CMD_AES_START, 0, cipher), 0);
+    test::holdEngine();
+    ASSERT_EQ(host.send(HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, 0, AUDIO_ENABLE_PRM{1}), 0);
+    ASSERT_TRUE(waitUntil([] { return test::callsInEngine > 0; }));
+    EXPECT_EQ(host.send(HOST_CMD_SET_MANAGE_TALKTO_RESIDENT, 0, AUDIO_ENABLE_PRM{0}), 0);
+    finishEncryption();
     EXPECT_EQ(cipher.netPool.wIdx, 0U);
 }

@@ -609,6 +609,27 @@ TEST(Demux, EachFilmSaysOnceWhatCannotBePlayed)
     }
 }
 
+/** Also in a fragment that is not too large itself. */
+TEST(Demux, AFilmSaysThatAFrameIsTooLarge)
+{
+    const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);
+    Log4j_setRecordLevel(LOG_LEVEL_WARN);
+    Bytes film = clip.fragmentedFilm;
+    const auto find = [&film](std::string_view box) {
+        return std::search(film.begin(), film.end(), box.begin(), box.end());
+    };
+    const auto media = find("mdat");
+    const auto firstUnit = media + 4;
+    for (const auto size : {find("trun") + 20, media - 4, firstUnit})
+        size[1] += 0x10; // 1 MiB
+    firstUnit[4] = 0x65; // a key slice
+    film.insert(firstUnit + 10, 1 << 20, 1);
+    Ring ring(2'000'003, DEM_MP4, DEM_MP4);
+    ring.play(film);
+    EXPECT_EQ(test::logged("a frame of"), 1U);
+    EXPECT_EQ(test::logged("a frame lost"), 0U);
+}
+
 TEST(Demux, DamagedStreamsEndNowhereAndTheNextOneIsRead)
 {
     const test::Clip clip = test::makeClip(VIDEO_ENC_TYPE_H264);

@@ -63,16 +63,15 @@ void setStopped(u32 dev, u32 stream, bool isStopped)
     }
 }
 
-/** For a stream without sound from now on: when this returns, none follows that was on its way. */
-void endLastFrame(u32 dev, u32 stream)
+} // namespace
+
+void dsp::endLastFrame(u32 dev, u32 stream)
 {
     for (AUDIO_UPLINE_CHN &up : g_stAudioDrvStatus.upLine)
         std::lock_guard lastFrame(up.packLock);
     if (dev == 0) // only this camera's streams are enciphered
         Cipher_drvDropSound(stream);
 }
-
-} // namespace
 
 i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
 {
@@ -105,7 +104,7 @@ i32 Audio_drvAudStreamInfoSet(u32 dev, u32 stream, const ENCODER_PARAM *prm)
     if (isNeeded)
         return Audio_drvEncPackStart(0);
     Audio_drvUpdateTbPackFlag(0);
-    endLastFrame(dev, stream);
+    dsp::endLastFrame(dev, stream);
     return 0;
 }
 
@@ -123,7 +122,7 @@ void Audio_drvStreamStop(u32 dev, u32 stream)
         (!startedStreams[dev][stream].exchange(false) && !hasSound(dev, stream)))
         return;
     setStopped(dev, stream, true);
-    endLastFrame(dev, stream);
+    dsp::endLastFrame(dev, stream);
 }
 
 i32 Audio_drvEncPackStart(u32 chan)

@@ -16,3 +16,10 @@ i32 Audio_drvEncPackStop(u32 chan);
  */
 void Audio_drvUpdateTbPackFlag(u32 chan);
 }
+
+namespace dsp {
+
+/** For a stream without sound from now on: when this returns, none follows that was on its way. */
+void endLastFrame(u32 dev, u32 stream);
+
+} // namespace dsp

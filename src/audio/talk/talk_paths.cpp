@@ -146,7 +146,7 @@ i32 Audio_drvAudioManageToResident(u32 chan, u32 enable)
         Audio_drvEncPackStart(0);
         dsp::endStreamSound(0);
         dsp::endStreamSound(chan);
-        std::lock_guard lastFrame(up.packLock);
+        dsp::endLastFrame(0, MAIN_STREAM_CHN);
     }
     setLineInVolume(isOn);
     LOG_INFO("Upchan: %d, UpbEnable: %d, DnChan: %d, DnbEnable: %d", chan, up.stAudTb.enable.load(),

@@ -245,6 +245,8 @@ constexpr u32 isoFilmBegins = 1;
 u32 find_key_box(ISODEMUX_CTX &ctx, u32 type);
 /** Says once for each film that a part of it has more than `most` bytes. */
 void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size, u32 most = isoBufferSize);
+/** Refuses a frame that the stream's reader does not take, and says so. */
+u32 checkFrameSize(ISODEMUX_FILM &film, u32 size);
 /** Copies the box that was found to the start of the index buffer. */
 u32 get_index_data(ISODEMUX_CTX &ctx);
 /** Finds the next `mdat` and enters it. `length` is that of its payload, ~0 when it is open. */

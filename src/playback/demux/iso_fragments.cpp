@@ -234,7 +234,9 @@ u32 get_frame_data(ISODEMUX_CTX &ctx, u32 track, u64 start, u32 size)
     const auto &fragment = ctx.film.fragment;
     if (start + size > fragment.total)
         return ISODEMUX_ERR_FORMAT;
-    const u32 status = get_sample_description(ctx, track, size);
+    u32 status = checkFrameSize(ctx.film, size);
+    if (status == ISODEMUX_OK)
+        status = get_sample_description(ctx, track, size);
     if (status != ISODEMUX_OK)
         return status;
     memcpy(ctx.frame, ctx.index + fragment.indexSize + start, size);

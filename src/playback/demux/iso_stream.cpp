@@ -140,11 +140,9 @@ u32 get_need_frame_info(ISODEMUX_CTX &ctx, const ISODEMUX_PROCESS_PARAM &param)
     film.output.time_stamp = stream.timeMs;
     film.output.decodeTime = decodeTimeOf(film.tracks[frame.track], frame.sample);
     if (frame.status == ISODEMUX_OK)
+        frame.status = checkFrameSize(film, frame.size);
+    if (frame.status == ISODEMUX_OK)
         frame.status = get_sample_description(ctx, frame.track, frame.size);
-    if (frame.size > isoFrameMax) {
-        tellTooLarge(film, "a frame", frame.size, isoFrameMax);
-        frame.status = ISODEMUX_ERR_UNSUPPORT;
-    }
     return ISODEMUX_OK;
 }
 
@@ -241,6 +239,14 @@ void tellTooLarge(ISODEMUX_FILM &film, const char *part, u64 size, u32 most)
     if (!std::exchange(film.isFaultTold, 1))
         LOG_WARN("mp4 film has %s of %llu bytes, which can't be played: more than %u", part, size,
                  most);
+}
+
+u32 checkFrameSize(ISODEMUX_FILM &film, u32 size)
+{
+    if (size <= isoFrameMax)
+        return ISODEMUX_OK;
+    tellTooLarge(film, "a frame", size, isoFrameMax);
+    return ISODEMUX_ERR_UNSUPPORT;
 }
 
 u32 get_index_data(ISODEMUX_CTX &ctx)
