@@ -8,6 +8,8 @@
 
 namespace {
 
+constexpr u32 brightness = 70;
+
 bool isOn; // until stopDisplay
 
 struct Size {
@@ -81,6 +83,7 @@ void showCamera(const DSP_INIT_PARA &para)
 {
     if (para.dispDevCnt == 0 || para.uiViChn == 0)
         return;
+    HAL_backLight(brightness); // the first one also gives the panel its power
     DISP_SRC_PRM camera = {};
     camera.uiCnt = 1;
     camera.alg[0] = 1;

@@ -105,7 +105,7 @@ struct DEC_JPEG_PRM {
     u8 *nv12; // always needed, with room for the picture
     u32 reserved20[3];
     u8 *bmp;    // with room for the BMP
-    u32 width;  // result
+    u32 width;  // result: the JPEG's, also of a BMP that is half as wide
     u32 height; // result
     u32 outLen; // result
 };

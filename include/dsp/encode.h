@@ -185,13 +185,13 @@ constexpr u32 JPEG_INFO_MAX = 256;
  * What a start takes: one picture, or a burst, never of the scene before it. A further start takes
  * one more; before the last one's picture has come, both get the same. A burst begins again only
  * after new parameters. When width, height or quality is 0, a start takes the usual ones:
- * 1280 x 720 with quality 80, one picture. No picture has a larger area than 1920 x 1080, on board
- * 124 than 432 x 768, which is the usual size there. Snapshots of the visible camera are fused
- * while its streams are, but on board 108 they show the live picture.
+ * 1280 x 720 with quality 80, one picture. Areas above 1920 x 1080 are refused, on board 124 those
+ * above 432 x 768, the usual size there. Snapshots of the visible camera are fused while its
+ * streams are, but on board 108 they show the live picture.
  *
  * The whole picture is squeezed into the size asked for. Where sensors lie on their side, ask for
- * 720 x 1280: in 1280 x 720 no face is found. With a snapshot that isn't squeezed, a host can also
- * enrol the visitor (see BmRequest).
+ * 720 x 1280: in 1280 x 720 no face is found. On board 124 ask for 768 x 432. With a snapshot that
+ * isn't squeezed, a host can also enrol the visitor (see BmRequest).
  */
 struct JPEG_SNAP_PARAM {
     u32 reserved0;

@@ -1,6 +1,7 @@
 // Face commands (group 0x8008) and liveness parameters (group 0x800A), with their records and the
 // events that faces bring. Addresses in events are valid during the callback. Rectangles and points
 // are fractions of the picture. boards.md tells which boards recognise faces, or only find them.
+// Where there are two cameras, both have to run: else nobody is found.
 #pragma once
 
 #include <cstddef>
