@@ -26,7 +26,8 @@ enum VDEC_HOST_CMD : u32 {
  * Plain packets show nothing.
  *
  * No event tells the end of a film: rIdx has reached wIdx, or the last 254 bytes before it. The
- * next film may follow in the ring at once. The last picture stays, also after HOST_CMD_DEC_STOP.
+ * next film may follow in the ring at once, unless this one breaks off: then HOST_CMD_DEC_START has
+ * to come first. The last picture stays, also after HOST_CMD_DEC_STOP.
  */
 enum VDEC_DEC_MODE : u32 {
     VDEC_DEC_MODE_REAL_TIME = 1, // RTP, whatever muxType says
@@ -45,7 +46,7 @@ enum VDEC_DEC_MODE : u32 {
  *   -c:v copy -c:a aac -ac 1 -ar 48000
  * - MP4 films have their index first, `moov` before `mdat`: -movflags +faststart
  * - The index has up to 2 MiB, which is enough for 40 minutes, and so has each fragment. Longer
- *   films: -c copy -movflags empty_moov+default_base_moof -frag_duration 1000000
+ *   films: -c copy -movflags delay_moov+default_base_moof -frag_duration 1000000
  * - Program streams have the device's own descriptors in their map, as the device records them.
  * - H.264 over RTP has payload type 96 and parameter sets: -bsf:v h264_mp4toannexb
  * - AAC over RTP counts as 8,000 Hz, mono, unless descriptors of the sender tell otherwise.

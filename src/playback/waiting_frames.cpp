@@ -56,12 +56,17 @@ bool WaitingFrames::hasRoom(u32 length) const
 
 void WaitingFrames::add(const DEM_BUF &frame, u32 readIdx)
 {
+    if (std::exchange(film_, frame.film) != frame.film) { // the one before can lack a medium
+        pictures_.film = sounds_.film = std::max(pictures_.film, sounds_.film);
+        pictures_.hasBegun = sounds_.hasBegun = false;
+    }
     Medium &own = isPicture(frame) ? pictures_ : sounds_;
     const Medium &other = isPicture(frame) ? sounds_ : pictures_;
     const bool isFirst =
-        own.film == 0 || static_cast<i32>(own.timeMs - frame.timeMs) > longestIntervalMs;
+        !own.hasBegun || static_cast<i32>(own.timeMs - frame.timeMs) > longestIntervalMs;
     if (isFirst)
         own.film = std::max(own.film + 1, other.film);
+    own.hasBegun = true;
     own.timeMs = frame.timeMs;
 
     const std::span<const u8> data(frame.addr, frame.dataLen);

@@ -36,13 +36,15 @@ public:
 private:
     struct Medium {
         u32 timeMs; // of its last frame
-        u32 film;   // 0: there has been none
-        u32 count;  // that wait
+        u32 film;
+        bool hasBegun; // in this film
+        u32 count;     // that wait
     };
 
     std::deque<WaitingFrame> frames_;
     Medium pictures_ = {};
     Medium sounds_ = {};
+    u32 film_ = 0; // as its demultiplexer calls it
     u32 size_ = 0; // in bytes, with the records
     u64 count_ = 0;
 };

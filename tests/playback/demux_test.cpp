@@ -261,6 +261,7 @@ TEST(Demux, FilmsFollowOneAnother)
     EXPECT_EQ(std::ranges::count(ring.frames, u32{DEM_BUF_VIDEO},
                                  [](const Frame &frame) { return frame.info.bufType; }),
               count * clip.pictures.size());
+    EXPECT_EQ(ring.frames.back().info.film, count) << "each has its number";
 }
 
 // A picture whose end was lost is given up, and so are pieces of a unit without its start.

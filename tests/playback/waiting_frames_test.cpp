@@ -28,14 +28,21 @@ void takeFirst(dsp::WaitingFrames &waiting, std::string &played)
               std::to_string(static_cast<i32>(frame.timeMs));
 }
 
-/** Frames are read until the first one is due, and at the end all are. */
+/** Frames are read until the first one is due, and at the end all are. "|" begins another film. */
 std::string play(const std::string &film)
 {
     dsp::WaitingFrames waiting;
     std::string played;
     std::istringstream names(film);
+    u32 number = 1;
     for (std::string name; names >> name;) {
-        waiting.add(makeFrame(name), 0);
+        if (name == "|") {
+            number++;
+            continue;
+        }
+        DEM_BUF frame = makeFrame(name);
+        frame.film = number;
+        waiting.add(frame, 0);
         while (waiting.isFirstDue())
             takeFirst(waiting, played);
     }
@@ -65,6 +72,10 @@ TEST(WaitingFrames, AreSortedByTime)
          "P5000 S5000 P5400 P5800 S-64 P0 S0 P400 S650 P800"},
         {"one with sound behind a silent one", "P5000 P5400 P0 P400 P800 S0 S650",
          "P5000 P5400 P0 S0 P400 S650 P800"},
+        {"a silent one, and one that begins with sound", "P0 P400 P800 | S-64 S0 P0 P400",
+         "P0 P400 P800 S-64 P0 S0 P400"},
+        {"one without pictures, and another", "S0 S650 S1300 | P0 P400 S0 S650",
+         "S0 S650 S1300 P0 S0 P400 S650"},
         {"clocks that have nothing to do with each other", "P900000 P900400 S0 S650 P900800",
          "P900000 P900400 S0 S650 P900800"},
     };

@@ -135,6 +135,7 @@ struct DEM_CHN {
     u32 unknownCount; // RTP: pictures whose codec nobody has told
     u32 isSpsRefused; // the last sequence parameter set can't be read, and this was told
     u32 isBegun;      // RTP, MP4: the first bytes have been looked at
+    u32 film;         // MP4: counts those that have begun
     std::array<DEM_PACKET_START, 32> lastPackets;
     size_t packetCount; // since the stream's beginning
 };

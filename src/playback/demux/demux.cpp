@@ -327,6 +327,7 @@ i32 handVideo(DEM_CHN &chn, DEM_BUF &buf)
 
 i32 handFrame(DEM_CHN &chn, DEM_BUF &buf)
 {
+    buf.film = chn.film;
     switch (chn.bufType) {
     case DEM_BUF_AUDIO:
         if (chn.audioEnable)

@@ -120,8 +120,9 @@ struct DEM_BUF {
     u32 hdrReady;      // 1 once there have been parameter sets, or a JPEG picture
     u32 isTimeGuessed; // 1: sound of which nobody has told what its time stamps count
     u32 isHidden;      // 1: a picture from before the film, which later ones need
+    u32 film;          // of MP4: each has another number
 };
-static_assert(sizeof(DEM_BUF) == 84);
+static_assert(sizeof(DEM_BUF) == 88);
 
 extern "C" {
 i32 Dem_GetChan(const DEM_CHN_PRM *prm, u32 *handle);

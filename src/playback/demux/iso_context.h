@@ -115,6 +115,7 @@ struct ISODEMUX_FILM {
     u32 isMediaFound;
     u64 mediaEnd; // offset in the film
     u32 lost;     // samples since the last frame
+    u32 hasBegun; // there has been a frame
     struct {
         u32 isActive;
         u32 track;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <memory>
 #include <new>
+#include <utility>
 
 #include "playback/demux/iso_context.h"
 
@@ -58,6 +59,7 @@ void set_output_info(ISODEMUX_CTX &ctx, ISODEMUX_PROCESS_PARAM &param)
     output.frameEnd = 1;
     output.encrypt = 0;
     output.hasComposition = ctx.film.hasComposition;
+    output.isFirst = !std::exchange(ctx.film.hasBegun, 1);
     param.output = &output;
 }
 

@@ -74,6 +74,7 @@ struct ISODEMUX_OUTPUT {
     u32 textDuration;
     u32 decodeTime; // of streams, by the clock that all tracks share; can lie before its 0
     u32 isHidden;   // of pictures: it lies before the film's beginning, and later ones need it
+    u32 isFirst;    // of the film
 };
 
 enum ISODEMUX_LOCATE : u32 {

@@ -50,6 +50,7 @@ void Mp4DemVideoFrame(DEM_CHN &chn, const DEM_PIECE &piece)
 
 void takeOutput(DEM_CHN &chn, const ISODEMUX_OUTPUT &output)
 {
+    chn.film += output.isFirst;
     if (output.encrypt) {
         LOG_WARN("Mp4 decrypt not support!!");
         return;
