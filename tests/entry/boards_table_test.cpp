@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <string>
@@ -10,7 +11,6 @@
 #include "analytics/md_tsk.h"
 #include "analytics/qr_drv.h"
 #include "audio/audio_tsk.h"
-#include "board/device/control.h"
 #include "display/disp_tsk.h"
 #include "encode/osd_tsk.h"
 #include "entry/start_up.h"
@@ -46,11 +46,21 @@ bool starts(i32 (*module)())
     return false;
 }
 
+bool areSensorsTurned()
+{
+    return Cpld_getViRotate(0) % 2 != 0; // by quarter turns
+}
+
+bool isPanelTurned()
+{
+    return BoardTypeParse_DispRotation() % 2 != 0;
+}
+
 std::string cameras(const DSP_INIT_PARA &para)
 {
     if (dsp::hasUsbCamera())
         return "2, USB";
-    return std::to_string(para.uiViChn) + (hasHighPictures(para) ? ", on their side" : "");
+    return std::to_string(para.uiViChn) + (areSensorsTurned() ? ", on their side" : "");
 }
 
 std::string users()
@@ -63,7 +73,7 @@ std::string panel(const DSP_INIT_PARA &para)
     if (!starts(Disp_tskModuleInit) || para.dispDevCnt == 0)
         return "-";
     return std::string(dsp::hasDisplayChannels() ? "windows" : "framebuffers") +
-           (hasTurnedPanel(para) ? ", on its side" : "");
+           (isPanelTurned() ? ", on its side" : "");
 }
 
 std::string words()
@@ -93,8 +103,8 @@ std::string sound()
 {
     if (!dsp::hasBroadcast())
         return "-";
-    return dsp::mixesSound() && dsp::knowsVoices() ? "broadcasts, mixer, voiceprints"
-                                                   : "broadcasts";
+    return std::string("broadcasts") + (dsp::mixesSound() ? ", mixer" : "") +
+           (dsp::knowsVoices() ? ", voiceprints" : "");
 }
 
 std::string describe(const DSP_INIT_PARA &para)
@@ -121,6 +131,9 @@ TEST(BoardsTable, TellsWhatTheLibraryDecides)
         const DSP_INIT_PARA &para = TestHost(board).para;
         EXPECT_EQ(para.boardType, board);
         EXPECT_EQ(row, describe(para));
+        // What the example host knows of it.
+        EXPECT_EQ(hasHighPictures(para), areSensorsTurned()) << board;
+        EXPECT_EQ(hasTurnedPanel(para), isPanelTurned()) << board;
         EXPECT_EQ(showsStreams(para), dsp::decodesVideo()) << board;
     }
 }
